@@ -1,10 +1,10 @@
-//===- GraphSelector.h - Selection by LLVM's pass ---------------*- C++ -*-===//
+//===- GraphSelector.h - Selection by SelectionDAGISel ----------*- C++ -*-===//
 //
-// LLVM selects a block as a graph, but first offers each instruction to a
-// selector of the target. Ours takes them all, so only PHI nodes and the order
-// of the work are left to the other pass. It is a check on both, and the place
-// where patterns over graphs could grow; the library does without it, as it
-// brings 4 MB of code along.
+// LLVM's SelectionDAGISel calls the target's FastISel for each instruction
+// first. Here that is KGPUFastISel, which selects all of them, so that no DAG
+// is ever built. This tests that the selector also works in LLVM's pass, to
+// which DAG patterns could be added. The library doesn't contain the pass,
+// which would add 4 MB of code.
 //
 //===----------------------------------------------------------------------===//
 

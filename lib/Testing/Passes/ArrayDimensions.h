@@ -1,8 +1,8 @@
-//===- ArrayDimensions.h - The dimensions of a flat array -------*- C++ -*-===//
+//===- ArrayDimensions.h - Recover dimensions of flat arrays ----*- C++ -*-===//
 //
-// An array of rows is one row of elements in memory, and its index a sum such
-// as 16 * y + x. Where x never reaches 16, each part is a digit: the dimensions
-// show again, whatever the program has declared.
+// Delinearisation: splits offsets such as 16 * y + x into an index for each
+// dimension, here y and x. That is possible if x is always less than 16. The
+// declared type of the array doesn't matter.
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,46 +19,49 @@ class ScalarEvolution;
 
 namespace KGPU {
 
-/// A place in memory as parts that count in steps of so many bytes.
+/// An offset in bytes: the sum of Constant and all Parts, each multiplied by
+/// its key.
 struct Offset {
   std::map<uint64_t, const SCEV *> Parts;
   int64_t Constant = 0;
 
-  /// None where a part counts down, or in steps that are not constant.
+  /// Returns None if a factor is negative or not constant.
   static Optional<Offset> get(const SCEV *Bytes, ScalarEvolution &SE);
 
 private:
-  bool add(const SCEV *Part, uint64_t Step, ScalarEvolution &SE);
+  bool add(const SCEV *Part, uint64_t Stride, ScalarEvolution &SE);
 };
 
-/// The dimensions that several offsets have in common, the innermost first.
+/// The common dimensions of several offsets, the innermost first.
 class Dimensions {
 public:
   struct Dimension {
-    uint64_t Step;   ///< Bytes from one element to the next.
-    uint64_t Extent; ///< Elements.
+    uint64_t Stride; ///< In bytes.
+    uint64_t Extent; ///< Number of elements.
   };
-  /// One number for each dimension.
-  using Digits = SmallVector<const SCEV *, 4>;
+  /// The index in each dimension.
+  using Indexes = SmallVector<const SCEV *, 4>;
 
-  /// None unless all digits stay within their dimensions, and all elements
-  /// within \p Size bytes.
+  /// Returns None if an index may exceed its dimension, or if the array would
+  /// be larger than \p Size bytes.
   static Optional<Dimensions> get(ArrayRef<Offset> Offsets,
                                   uint64_t ElementSize, uint64_t Size,
                                   ScalarEvolution &SE);
 
   unsigned size() const { return All.size(); }
-  /// Those of the offset with this number.
-  const Digits &getDigits(unsigned Offset) const { return Places[Offset]; }
-  /// How far elements of each dimension are apart when these dimensions follow
-  /// each other in \p Order.
-  SmallVector<uint64_t, 4> getSteps(ArrayRef<unsigned> Order) const;
+  /// Returns the indexes of offset number \p Offset.
+  const Indexes &getIndexes(unsigned Offset) const {
+    return OffsetIndexes[Offset];
+  }
+  /// Returns the stride of each dimension in an array whose dimensions are in
+  /// \p Order, the innermost first.
+  SmallVector<uint64_t, 4> getStrides(ArrayRef<unsigned> Order) const;
 
 private:
-  bool split(const Offset &Place, ScalarEvolution &SE);
+  bool split(const Offset &ByteOffset, ScalarEvolution &SE);
 
   SmallVector<Dimension, 4> All;
-  SmallVector<Digits, 8> Places;
+  SmallVector<Indexes, 8> OffsetIndexes;
 };
 
 } // namespace KGPU

@@ -1,9 +1,9 @@
-//===- AutoIntrinsicGen.cpp - Intrinsics in place of functions ------------===//
+//===- AutoIntrinsicGen.cpp - Replace functions with intrinsics -----------===//
 //
-// A module may bring its own bodies for functions that are one intrinsic each.
-// This pass makes the intrinsics of them. No pipeline has it, as it would take
-// a program's own functions for those; it is for modules that are known to be
-// parts of a library.
+// Replaces functions of a built-in library whose name is that of an intrinsic
+// with a call of it, even if the module defines them. Only for modules that are
+// parts of such a library: in programs, this would also replace the user's
+// functions with such a name.
 //
 //===----------------------------------------------------------------------===//
 
@@ -37,7 +37,8 @@ public:
 };
 } // namespace
 
-/// Gives \p F a body that calls \p Intrinsic and extends its result.
+/// Replaces the body of \p F with a call of \p Intrinsic, whose result is
+/// zero-extended if necessary.
 static void setBody(Function &F, Function &Intrinsic) {
   F.deleteBody();
   IRBuilder<> B(BasicBlock::Create(F.getContext(), "entry", &F));
@@ -53,8 +54,8 @@ static void setBody(Function &F, Function &Intrinsic) {
                     : B.CreateZExt(Result, F.getReturnType()));
 }
 
-/// The intrinsic behind a query about work-items whose result is a size_t of 64
-/// bits; null for other functions.
+/// Returns the 32-bit intrinsic for a work-item function that returns a 64-bit
+/// size_t, or null if \p F is another function.
 static Function *findWideQuery(const Function &F) {
   if (!F.getReturnType()->isIntegerTy(64) || F.arg_size() != 1 ||
       !F.getName().startswith("__HW_get_"))
@@ -73,13 +74,13 @@ bool AutoIntrinsicGen::runOnModule(Module &M) {
     if (Function *Query = F.isDeclaration() ? findWideQuery(F) : nullptr) {
       setBody(F, *Query);
       F.setLinkage(GlobalValue::LinkOnceAnyLinkage);
-    } else if (Function *Same =
+    } else if (Function *Intrinsic =
                    KGPU::findNamedIntrinsic(F, *F.getFunctionType())) {
       if (F.isDeclaration()) {
-        F.replaceAllUsesWith(Same);
+        F.replaceAllUsesWith(Intrinsic);
         F.eraseFromParent();
       } else {
-        setBody(F, *Same);
+        setBody(F, *Intrinsic);
         F.addFnAttr(Attribute::AlwaysInline);
       }
     } else {
@@ -92,4 +93,4 @@ bool AutoIntrinsicGen::runOnModule(Module &M) {
 
 char AutoIntrinsicGen::ID;
 INITIALIZE_PASS(AutoIntrinsicGen, "kgpu-auto-intrinsics",
-                "Intrinsics in place of functions", false, false)
+                "Replace functions with intrinsics", false, false)

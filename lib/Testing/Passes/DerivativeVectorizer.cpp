@@ -1,6 +1,11 @@
-//===- DerivativeVectorizer.cpp - Derivatives of several numbers at once --===//
+//===- DerivativeVectorizer.cpp - Vectorise derivatives of scalars --------===//
 //
-// Joins derivatives of two or three numbers.
+// Replaces two or three calls of the same derivative intrinsic in a basic block
+// with one for a vector:
+//
+//   %a = dsx(%x)         %v = dsx(<%x, %y>)
+//   %b = dsx(%y)    =>   %a = extractelement %v, 0
+//                        %b = extractelement %v, 1
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,7 +20,7 @@ using namespace llvm::KGPU;
 
 namespace {
 
-/// Calls of one function, in their order. Nobody has read a result yet.
+/// Calls of one intrinsic in their order, whose results have no use so far.
 using Group = SmallVector<CallInst *, 4>;
 
 class DerivativeVectorizer : public FunctionPass {
@@ -46,15 +51,15 @@ static bool isDerivative(const Instruction &I) {
   }
 }
 
-/// Puts one call in the place of the last of two or three.
-static void join(ArrayRef<CallInst *> Calls) {
+/// Replaces two or three calls with a vector one, before the last of them.
+static void vectorize(ArrayRef<CallInst *> Calls) {
   IRBuilder<> B(Calls.back());
   Module *M = Calls[0]->getModule();
-  SmallVector<Value *, 3> Numbers;
+  SmallVector<Value *, 3> Scalars;
   for (CallInst *Call : Calls)
-    Numbers.push_back(Call->getArgOperand(0));
+    Scalars.push_back(Call->getArgOperand(0));
   Value *All = B.CreateCall(
-      getCreateMapDeclaration(M, Calls.size(), Calls[0]->getType()), Numbers);
+      getCreateMapDeclaration(M, Calls.size(), Calls[0]->getType()), Scalars);
   Value *Results = B.CreateCall(
       KGPU::getDeclaration(M, getIntrinsicID(*Calls[0]), All->getType()), All);
   for (unsigned I = 0; I != Calls.size(); ++I) {
@@ -63,17 +68,18 @@ static void join(ArrayRef<CallInst *> Calls) {
   }
 }
 
-/// Whether anything was joined. Four make two pairs.
+/// Vectorises the group and clears it. Four calls become two pairs. Returns
+/// false if there are less than two.
 static bool finish(Group &Calls) {
   const Group Done = std::exchange(Calls, {});
   if (Done.size() < 2)
     return false;
   const ArrayRef<CallInst *> All = Done;
   if (All.size() == 4) {
-    join(All.take_front(2));
-    join(All.drop_front(2));
+    vectorize(All.take_front(2));
+    vectorize(All.drop_front(2));
   } else {
-    join(All);
+    vectorize(All);
   }
   return true;
 }
@@ -83,16 +89,17 @@ bool DerivativeVectorizer::runOnFunction(Function &F) {
   for (BasicBlock &BB : F) {
     MapVector<const Function *, Group> Groups;
     for (Instruction &I : make_early_inc_range(BB)) {
-      const bool Joins = isDerivative(I);
-      // A pixel that ends in between would be missing beside its neighbours.
+      const bool IsCandidate = isDerivative(I);
+      // A derivative needs all pixels of its quad, but a convergent call may
+      // end some.
       const auto *Other = dyn_cast<CallBase>(&I);
-      const bool EndsAll = !Joins && Other && Other->isConvergent();
+      const bool EndsAll = !IsCandidate && Other && Other->isConvergent();
       for (auto &[Callee, Calls] : Groups)
         if (EndsAll || any_of(Calls, [&](CallInst *Call) {
               return is_contained(I.operands(), Call);
             }))
           Changed |= finish(Calls);
-      if (!Joins || I.getType()->isVectorTy() || I.use_empty())
+      if (!IsCandidate || I.getType()->isVectorTy() || I.use_empty())
         continue;
       auto &Call = cast<CallInst>(I);
       Group &Calls = Groups[Call.getCalledFunction()];

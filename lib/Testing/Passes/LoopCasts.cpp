@@ -1,8 +1,8 @@
-//===- LoopCasts.cpp - Values that a loop keeps as another type -----------===//
+//===- LoopCasts.cpp - Remove bitcasts of loop-carried vectors ------------===//
 //
-// A loop may take a vector apart in another way than it carries it to its next
-// iteration, and cast there and back in each. The value can stay as what the
-// loop computes with.
+// If a loop only uses a vector PHI after a bitcast, and casts the next value
+// back, the PHI can have the type in which the loop computes. The bitcasts move
+// out of the loop:
 //
 //   loop:
 //     %v = phi [ %first, %entry ], [ %words, %loop ]
@@ -47,39 +47,43 @@ char ConjugateCodeMotion::ID;
 INITIALIZE_PASS(ConjugateCodeMotion, "ConjugateCodeMotion",
                 "Conjugate Elimination", false, false)
 
-/// Gives users of \p Cast behind the loop casts of their own.
-static void castBehind(const Loop &L, BitCastInst &Cast) {
+/// Moves \p Cast to its users after the loop.
+static void sinkCast(const Loop &L, BitCastInst &Cast) {
   for (Use &U : make_early_inc_range(Cast.uses())) {
-    auto *Place = cast<Instruction>(U.getUser());
-    if (const auto *Phi = dyn_cast<PHINode>(Place))
-      Place = Phi->getIncomingBlock(U)->getTerminator();
-    if (!L.contains(Place))
-      U = IRBuilder<>(Place).CreateBitCast(Cast.getOperand(0), Cast.getType());
+    auto *InsertPt = cast<Instruction>(U.getUser());
+    if (const auto *Phi = dyn_cast<PHINode>(InsertPt))
+      InsertPt = Phi->getIncomingBlock(U)->getTerminator();
+    if (!L.contains(InsertPt))
+      U = IRBuilder<>(InsertPt).CreateBitCast(Cast.getOperand(0),
+                                              Cast.getType());
   }
   if (Cast.use_empty())
     Cast.eraseFromParent();
 }
 
-static bool keepAsCast(const Loop &L, PHINode &Carried) {
-  BasicBlock *Before = L.getLoopPredecessor(), *Latch = L.getLoopLatch();
-  if (!Before || !Latch || !Carried.hasOneUse())
+static bool changePhiType(const Loop &L, PHINode &OldPhi) {
+  BasicBlock *Predecessor = L.getLoopPredecessor(), *Latch = L.getLoopLatch();
+  if (!Predecessor || !Latch || !OldPhi.hasOneUse())
     return false;
-  auto *There = dyn_cast<BitCastInst>(Carried.user_back()),
-       *Back = dyn_cast<BitCastInst>(Carried.getIncomingValueForBlock(Latch));
-  if (!There || !Back || !Carried.getType()->isVectorTy() ||
-      !There->getType()->isVectorTy() || There->getType() != Back->getSrcTy())
+  auto *PhiCast = dyn_cast<BitCastInst>(OldPhi.user_back()),
+       *LatchCast =
+           dyn_cast<BitCastInst>(OldPhi.getIncomingValueForBlock(Latch));
+  if (!PhiCast || !LatchCast || !OldPhi.getType()->isVectorTy() ||
+      !PhiCast->getType()->isVectorTy() ||
+      PhiCast->getType() != LatchCast->getSrcTy())
     return false;
-  auto *Kept =
-      PHINode::Create(There->getType(), 2, Carried.getName(), &Carried);
-  There->replaceAllUsesWith(Kept);
-  Kept->addIncoming(IRBuilder<>(Before->getTerminator())
-                        .CreateBitCast(Carried.getIncomingValueForBlock(Before),
-                                       Kept->getType()),
-                    Before);
-  Kept->addIncoming(Back->getOperand(0), Latch);
-  There->eraseFromParent();
-  Carried.eraseFromParent();
-  castBehind(L, *Back);
+  auto *NewPhi =
+      PHINode::Create(PhiCast->getType(), 2, OldPhi.getName(), &OldPhi);
+  PhiCast->replaceAllUsesWith(NewPhi);
+  NewPhi->addIncoming(
+      IRBuilder<>(Predecessor->getTerminator())
+          .CreateBitCast(OldPhi.getIncomingValueForBlock(Predecessor),
+                         NewPhi->getType()),
+      Predecessor);
+  NewPhi->addIncoming(LatchCast->getOperand(0), Latch);
+  PhiCast->eraseFromParent();
+  OldPhi.eraseFromParent();
+  sinkCast(L, *LatchCast);
   return true;
 }
 
@@ -90,7 +94,7 @@ bool ConjugateCodeMotion::runOnFunction(Function &F) {
   const LoopInfo Loops(Tree);
   bool Changed = false;
   for (const Loop *L : Loops.getLoopsInPreorder())
-    for (PHINode &Carried : make_early_inc_range(L->getHeader()->phis()))
-      Changed |= keepAsCast(*L, Carried);
+    for (PHINode &OldPhi : make_early_inc_range(L->getHeader()->phis()))
+      Changed |= changePhiType(*L, OldPhi);
   return Changed;
 }

@@ -1,12 +1,13 @@
-//===- MemoryAccessTranspose.cpp - Elements where they are read together --===//
+//===- MemoryAccessTranspose.cpp - Transpose arrays in local memory -------===//
 //
-// A work-item that reads a column of an array in local memory needs an access
-// for each element. This pass turns arrays around for which the accesses of all
-// lanes become cheaper in sum: the dimension that a work-item walks along comes
-// first, and the one that neighbours differ in next. Those who join accesses do
-// the rest.
+// Changes the order of dimensions of arrays in local memory. A work-item that
+// reads a column of an array needs a load for each element. If the dimension in
+// which its consecutive accesses differ is the innermost one, they are
+// adjacent, and later passes can vectorise them. The dimension that depends on
+// the lane is the next one. An array is only transposed if that lowers the cost
+// of accesses, weighted by the trip counts of their loops.
 //
-// In no pipeline: `kclc-opt -run=mat` runs it.
+// No pipeline runs this pass, only `kclc-opt -run=mat`.
 //
 //===----------------------------------------------------------------------===//
 
@@ -41,7 +42,8 @@ public:
   }
 };
 
-/// An array in local memory whose accesses are all known.
+/// An array in local memory. It is only transposed if all accesses are plain
+/// loads and stores of one element in \p F.
 class MemorySpace {
 public:
   MemorySpace(GlobalVariable &Base, Function &F, ScalarEvolution &SE,
@@ -53,15 +55,15 @@ private:
   bool collect(Value &Pointer);
   bool findDimensions();
   void findGroups();
-  /// False if no other order is better.
-  bool chooseOrder();
-  Optional<unsigned> findWalkedDimension() const;
+  /// Returns false if the order is already the best one.
+  bool selectOrder();
+  Optional<unsigned> findAccessDimension() const;
   Optional<unsigned> findLaneDimension() const;
 
-  bool saves() const;
-  unsigned getCost(ArrayRef<unsigned> Group, ArrayRef<uint64_t> Steps) const;
-  Optional<int64_t> getDistance(unsigned To, unsigned From,
-                                ArrayRef<uint64_t> Steps) const;
+  bool isProfitable() const;
+  unsigned getCost(ArrayRef<unsigned> Group, ArrayRef<uint64_t> Strides) const;
+  Optional<int64_t> getOffset(unsigned To, unsigned From,
+                              ArrayRef<uint64_t> Strides) const;
   void transpose();
 
   GlobalVariable &Base;
@@ -70,10 +72,10 @@ private:
   const LoopInfo &LI;
   uint64_t ElementSize = 0;
   SmallVector<Instruction *, 16> Accesses;
-  /// Neighbouring loads, or stores, by their numbers.
+  /// Indexes of consecutive loads, or consecutive stores.
   SmallVector<SmallVector<unsigned, 8>, 8> Groups;
   Optional<Dimensions> Shape;
-  SmallVector<unsigned, 4> Order; ///< of dimensions, the innermost first
+  SmallVector<unsigned, 4> Order; ///< New order, the innermost first.
 };
 
 } // namespace
@@ -90,7 +92,8 @@ INITIALIZE_PASS_END(MemoryAccessTranspose, "mat",
 // Accesses
 //===----------------------------------------------------------------------===//
 
-/// Whether everybody who knows \p Pointer is a plain access of one element.
+/// Collects the accesses by \p Pointer. Returns false if any user isn't a plain
+/// access of one element.
 bool MemorySpace::collect(Value &Pointer) {
   const DataLayout &Layout = F.getParent()->getDataLayout();
   for (User *U : Pointer.users()) {
@@ -114,11 +117,11 @@ bool MemorySpace::collect(Value &Pointer) {
 bool MemorySpace::findDimensions() {
   SmallVector<Offset, 16> Offsets;
   for (Instruction *I : Accesses) {
-    const Optional<Offset> Place = Offset::get(
+    const Optional<Offset> Bytes = Offset::get(
         SE.removePointerBase(SE.getSCEV(getLoadStorePointerOperand(I))), SE);
-    if (!Place)
+    if (!Bytes)
       return false;
-    Offsets.push_back(*Place);
+    Offsets.push_back(*Bytes);
   }
   Shape = Dimensions::get(
       Offsets, ElementSize,
@@ -169,22 +172,22 @@ static bool isLaneId(const SCEV *S) {
   return Dimension && Dimension->isZero();
 }
 
-/// The one that neighbouring lanes differ in.
+/// Returns the dimension whose index depends on the lane.
 Optional<unsigned> MemorySpace::findLaneDimension() const {
   for (const auto &Group : Groups)
-    for (const auto &Digit : enumerate(Shape->getDigits(Group[0])))
-      if (SCEVExprContains(Digit.value(), isLaneId))
-        return Digit.index();
+    for (const auto &Index : enumerate(Shape->getIndexes(Group[0])))
+      if (SCEVExprContains(Index.value(), isLaneId))
+        return Index.index();
   return None;
 }
 
-/// The one that accesses of a work-item differ in that follow each other.
-Optional<unsigned> MemorySpace::findWalkedDimension() const {
+/// Returns the dimension in which consecutive accesses of a work-item differ.
+Optional<unsigned> MemorySpace::findAccessDimension() const {
   for (const auto &Group : Groups) {
     if (Group.size() < 2)
       continue;
-    const auto &First = Shape->getDigits(Group[0]),
-               &Second = Shape->getDigits(Group[1]);
+    const auto &First = Shape->getIndexes(Group[0]),
+               &Second = Shape->getIndexes(Group[1]);
     for (const unsigned N : seq(0u, Shape->size())) {
       const SCEV *Step = SE.getMinusSCEV(Second[N], First[N]);
       if (isa<SCEVConstant>(Step) && !Step->isZero())
@@ -194,18 +197,18 @@ Optional<unsigned> MemorySpace::findWalkedDimension() const {
   return None;
 }
 
-bool MemorySpace::chooseOrder() {
+bool MemorySpace::selectOrder() {
   const Optional<unsigned> Lane = findLaneDimension(),
-                           Walked = findWalkedDimension();
-  if (Lane == Walked)
+                           Accessed = findAccessDimension();
+  if (Lane == Accessed)
     return false;
-  const auto Put = [&](unsigned Dimension, unsigned Place) {
-    std::swap(Order[Place], *find(Order, Dimension));
+  const auto Put = [&](unsigned Dimension, unsigned Position) {
+    std::swap(Order[Position], *find(Order, Dimension));
   };
   Order = to_vector<4>(seq(0u, Shape->size()));
-  if (Walked && Lane)
+  if (Accessed && Lane)
     Put(*Lane, 1);
-  Put(Walked ? *Walked : *Lane, 0);
+  Put(Accessed ? *Accessed : *Lane, 0);
   return !is_sorted(Order);
 }
 
@@ -213,30 +216,31 @@ bool MemorySpace::chooseOrder() {
 // Cost
 //===----------------------------------------------------------------------===//
 
-/// Bytes from one access to another; none where nobody can tell.
-Optional<int64_t> MemorySpace::getDistance(unsigned To, unsigned From,
-                                           ArrayRef<uint64_t> Steps) const {
-  int64_t Distance = 0;
+/// Returns the offset in bytes between two accesses, if it is constant.
+Optional<int64_t> MemorySpace::getOffset(unsigned To, unsigned From,
+                                         ArrayRef<uint64_t> Strides) const {
+  int64_t Sum = 0;
   for (const unsigned N : seq(0u, Shape->size())) {
-    const auto *Way = dyn_cast<SCEVConstant>(
-        SE.getMinusSCEV(Shape->getDigits(To)[N], Shape->getDigits(From)[N]));
-    if (!Way)
+    const auto *Difference = dyn_cast<SCEVConstant>(
+        SE.getMinusSCEV(Shape->getIndexes(To)[N], Shape->getIndexes(From)[N]));
+    if (!Difference)
       return None;
-    Distance += Way->getAPInt().getSExtValue() * int64_t(Steps[N]);
+    Sum += Difference->getAPInt().getSExtValue() * int64_t(Strides[N]);
   }
-  return Distance;
+  return Sum;
 }
 
-/// One transaction serves so many lanes as lie close enough together, and one
-/// access a whole vector of neighbours.
+/// Estimates the cost of \p Group. A memory transaction handles as many lanes
+/// as access the same few bytes, and one instruction accesses a vector of
+/// adjacent elements.
 unsigned MemorySpace::getCost(ArrayRef<unsigned> Group,
-                              ArrayRef<uint64_t> Steps) const {
+                              ArrayRef<uint64_t> Strides) const {
   unsigned Lanes = getTargetFeatureValue(KV_MEM_TRANSACTION_LANES);
   const unsigned Bytes = getTargetFeatureValue(KV_MEM_TRANSACTION_BYTES);
-  for (const auto &Digit : enumerate(Shape->getDigits(Group[0])))
-    if (SCEVExprContains(Digit.value(), isLaneId)) {
+  for (const auto &Index : enumerate(Shape->getIndexes(Group[0])))
+    if (SCEVExprContains(Index.value(), isLaneId)) {
       Lanes = std::min<uint64_t>(
-          Lanes, (Bytes - ElementSize) / Steps[Digit.index()] + 1);
+          Lanes, (Bytes - ElementSize) / Strides[Index.index()] + 1);
       break;
     }
   const unsigned Transactions =
@@ -246,7 +250,7 @@ unsigned MemorySpace::getCost(ArrayRef<unsigned> Group,
   unsigned Cost = 0, Length = 1;
   const auto Finish = [&] { Cost += std::max(Length + 1, Transactions); };
   for (unsigned N = 1; N != Group.size(); ++N)
-    if (getDistance(Group[N], Group[N - 1], Steps) == int64_t(ElementSize) &&
+    if (getOffset(Group[N], Group[N - 1], Strides) == int64_t(ElementSize) &&
         Length < unsigned(getTargetFeatureValue(KV_MEM_VECTOR_WIDTH))) {
       ++Length;
     } else {
@@ -257,9 +261,10 @@ unsigned MemorySpace::getCost(ArrayRef<unsigned> Group,
   return Cost;
 }
 
-bool MemorySpace::saves() const {
+bool MemorySpace::isProfitable() const {
   const auto Current = to_vector<4>(seq(0u, Shape->size()));
-  const auto Before = Shape->getSteps(Current), After = Shape->getSteps(Order);
+  const auto Before = Shape->getStrides(Current),
+             After = Shape->getStrides(Order);
   bool Helps = false, Harms = false, IsKnown = true;
   int64_t Sum = 0;
   for (const auto &Group : Groups) {
@@ -268,44 +273,44 @@ bool MemorySpace::saves() const {
     if (!Change)
       continue;
     (Change > 0 ? Harms : Helps) = true;
-    int64_t Rounds = 1;
+    int64_t TripCount = 1;
     for (const Loop *L = LI.getLoopFor(Accesses[Group[0]]->getParent()); L;
          L = L->getParentLoop())
-      Rounds *= SE.getSmallConstantTripCount(L);
-    IsKnown &= Rounds != 0;
-    Sum += Change * Rounds;
+      TripCount *= SE.getSmallConstantTripCount(L);
+    IsKnown &= TripCount != 0;
+    Sum += Change * TripCount;
   }
   return Helps && (!Harms || (IsKnown && Sum <= 0));
 }
 
 //===----------------------------------------------------------------------===//
-// The new place of each element
+// Transposition
 //===----------------------------------------------------------------------===//
 
 void MemorySpace::transpose() {
-  const auto Steps = Shape->getSteps(Order);
+  const auto Strides = Shape->getStrides(Order);
   const DataLayout &Layout = F.getParent()->getDataLayout();
   SCEVExpander Expander(SE, Layout, "transposed");
   for (const auto &Access : enumerate(Accesses)) {
     Instruction &I = *Access.value();
     SmallVector<const SCEV *, 4> Parts;
-    for (const auto &Digit : enumerate(Shape->getDigits(Access.index())))
+    for (const auto &Index : enumerate(Shape->getIndexes(Access.index())))
       Parts.push_back(SE.getMulExpr(
-          Digit.value(), SE.getConstant(Digit.value()->getType(),
-                                        Steps[Digit.index()] / ElementSize)));
+          Index.value(), SE.getConstant(Index.value()->getType(),
+                                        Strides[Index.index()] / ElementSize)));
     Value *Index = Expander.expandCodeFor(SE.getAddExpr(Parts), nullptr, &I);
     IRBuilder<> B(&I);
     Type *Element = getLoadStoreType(&I);
-    Value *Place = B.CreateInBoundsGEP(
+    Value *Address = B.CreateInBoundsGEP(
         Element,
         B.CreateBitCast(&Base, Element->getPointerTo(LOCAL_ADDR_SPACE)), Index);
-    // What stands there now may have been aligned further.
+    // The element may have had a higher alignment before.
     const Align Alignment = Layout.getABITypeAlign(Element);
     if (auto *Load = dyn_cast<LoadInst>(&I)) {
-      Load->setOperand(LoadInst::getPointerOperandIndex(), Place);
+      Load->setOperand(LoadInst::getPointerOperandIndex(), Address);
       Load->setAlignment(Alignment);
     } else {
-      I.setOperand(StoreInst::getPointerOperandIndex(), Place);
+      I.setOperand(StoreInst::getPointerOperandIndex(), Address);
       cast<StoreInst>(I).setAlignment(Alignment);
     }
   }
@@ -324,7 +329,7 @@ bool MemorySpace::transform() {
   if (!collect(Base) || Accesses.empty() || !findDimensions())
     return false;
   findGroups();
-  if (!chooseOrder() || !saves())
+  if (!selectOrder() || !isProfitable())
     return false;
   transpose();
   return true;
@@ -332,11 +337,11 @@ bool MemorySpace::transform() {
 
 bool MemoryAccessTranspose::runOnFunction(Function &F) {
   Module &M = *F.getParent();
-  // Smaller groups are served at once anyway.
-  constexpr unsigned LeastItems = 16;
+  // One transaction can handle all lanes of smaller work-groups.
+  constexpr unsigned MinItems = 16;
   if (!getTargetFeatureFlag(KF_ENABLE_MEMORY_TRANSPOSE) ||
       !ProgramKind(M).isCompute() ||
-      getRequiredGroupSize(F).getValueOr(LeastItems) < LeastItems)
+      getRequiredGroupSize(F).getValueOr(MinItems) < MinItems)
     return false;
   bool Changed = false;
   for (GlobalVariable &G : M.globals())

@@ -1,10 +1,13 @@
-//===- SplitStructArrays.cpp - An array for each member (scalar replacement)
-//===//
+//===- SplitStructArrays.cpp - Split arrays of structures by member -------===//
 //
-// A private array of structures becomes an array for each member, and one of
-// which only every fourth element is used, or only some in the middle, becomes
-// shorter. Members at known places then live in registers, copied ones are read
-// where they come from, and shorter arrays fit into local memory.
+// Replaces a private array of structures with one array for each member,
+// without the elements at either end that aren't used. This is done if it saves
+// memory accesses or space:
+//
+// - Members that are only accessed with constant indexes can be in registers.
+// - Members that are copies of other memory can be read there.
+// - If half of each structure is unused, or elements at either end, the new
+//   arrays are smaller, and may fit into local memory.
 //
 //   %a = alloca [8 x { i32, i32 }]       %x = alloca [8 x i32]
 //   %p = getelementptr %a, 0, %i, 0  =>  %y = alloca [8 x i32]
@@ -39,28 +42,28 @@ public:
   }
 };
 
-/// The same bytes of each period.
-struct Channel {
+/// The bytes at the same offset in each structure.
+struct Member {
   Type *Ty = nullptr;
   bool HasVariable = false;
-  /// In the array that the member gets.
+  /// With offsets in the new array of the member.
   SmallVector<ArrayAccess, 16> Accesses;
   AllocaInst *Array = nullptr;
 };
 
-class Parting {
+class StructSplitter {
 public:
-  explicit Parting(AllocaInst &Variable)
+  explicit StructSplitter(AllocaInst &Variable)
       : Variable(Variable), Layout(Variable.getModule()->getDataLayout()) {}
-  bool isWorthwhile();
-  void part();
+  bool isProfitable();
+  void split();
 
 private:
   bool findPeriod();
-  bool findUsedPart();
-  bool findChannels();
-  void moveAccess(const ArrayAccess &Place, const Channel &To);
-  int64_t countPeriods() const {
+  bool findUsedElements();
+  bool findMembers();
+  void moveAccess(const ArrayAccess &A, const Member &To);
+  int64_t getNumElements() const {
     return divideCeil(Layout.getTypeAllocSize(Variable.getAllocatedType()),
                       Period);
   }
@@ -71,44 +74,45 @@ private:
   AllocaInst &Variable;
   const DataLayout &Layout;
   KGPU::ArrayShape Shape;
-  int64_t Period = 0;                  ///< bytes after which places repeat
-  int64_t First = 0, Last = 0;         ///< periods that are in use
-  std::map<int64_t, Channel> Channels; ///< by their first byte
+  int64_t Period = 0;                ///< size of a structure in bytes
+  int64_t First = 0, Last = 0;       ///< structures that are used
+  std::map<int64_t, Member> Members; ///< by offset in the structure
 };
 } // namespace
 
 char SplitStructArrays::ID;
 INITIALIZE_PASS(SplitStructArrays, "kgpu-split-struct-arrays",
-                "Part private arrays by members", false, false)
+                "Split arrays of structures by member", false, false)
 
-bool Parting::findPeriod() {
-  for (const ArrayAccess &Place : Shape.Accesses)
-    for (const KGPU::VariableOffset &Offset : Place.Variables)
+bool StructSplitter::findPeriod() {
+  for (const ArrayAccess &A : Shape.Accesses)
+    for (const KGPU::VariableOffset &Offset : A.Variables)
       Period = GreatestCommonDivisor64(Period, std::abs(Offset.Factor));
   return Period;
 }
 
-/// The least and the greatest value of \p V if it is a small number.
+/// Returns the minimum and the maximum of \p V, if it has at most 24 bits.
 static Optional<std::pair<int64_t, int64_t>> getLimits(Value &V,
                                                        const DataLayout &DL) {
-  constexpr unsigned MostBits = 24;
+  constexpr unsigned MaxBits = 24;
   const ConstantRange Range =
       ConstantRange::fromKnownBits(computeKnownBits(&V, DL), /*IsSigned=*/true)
           .intersectWith(computeConstantRange(&V, /*ForSigned=*/true));
-  if (Range.isEmptySet() || Range.getMinSignedBits() > MostBits)
+  if (Range.isEmptySet() || Range.getMinSignedBits() > MaxBits)
     return None;
   return std::make_pair(Range.getSignedMin().getSExtValue(),
                         Range.getSignedMax().getSExtValue());
 }
 
-/// Leaves out what no index reaches at either end. False if none is valid.
-bool Parting::findUsedPart() {
-  const int64_t Count = countPeriods();
+/// Finds the first and the last structure that accesses can reach. Returns
+/// false if all accesses are out of bounds.
+bool StructSplitter::findUsedElements() {
+  const int64_t Count = getNumElements();
   First = Count;
   Last = -1;
-  for (const ArrayAccess &Place : Shape.Accesses) {
-    int64_t Low = divideFloor(Place.Constant, Period), High = Low;
-    for (const KGPU::VariableOffset &Offset : Place.Variables) {
+  for (const ArrayAccess &A : Shape.Accesses) {
+    int64_t Low = divideFloor(A.Constant, Period), High = Low;
+    for (const KGPU::VariableOffset &Offset : A.Variables) {
       const int64_t Factor = Offset.Factor / Period;
       const auto Limits = getLimits(*Offset.Variable, Layout);
       if (!Limits || std::abs(Factor) > Count) {
@@ -116,11 +120,11 @@ bool Parting::findUsedPart() {
         Last = Count - 1;
         return true;
       }
-      const auto [Least, Most] =
+      const auto [Min, Max] =
           std::minmax({(Limits->first >> Offset.Zeros) * Factor,
                        (Limits->second >> Offset.Zeros) * Factor});
-      Low += Least;
-      High += Most;
+      Low += Min;
+      High += Max;
     }
     First = std::min(First, std::max<int64_t>(Low, 0));
     Last = std::max(Last, std::min(High, Count - 1));
@@ -128,21 +132,22 @@ bool Parting::findUsedPart() {
   return First <= Last;
 }
 
-/// False if accesses overlap in part, or have different types.
-bool Parting::findChannels() {
-  for (const ArrayAccess &Place : Shape.Accesses) {
-    const int64_t Index = divideFloor(Place.Constant, Period);
-    Channel &C = Channels[Place.Constant - Period * Index];
-    if (C.Ty && C.Ty != Place.getType())
+/// Assigns accesses to members. Returns false if they overlap partially, or if
+/// accesses of the same member have different types.
+bool StructSplitter::findMembers() {
+  for (const ArrayAccess &A : Shape.Accesses) {
+    const int64_t Index = divideFloor(A.Constant, Period);
+    Member &C = Members[A.Constant - Period * Index];
+    if (C.Ty && C.Ty != A.getType())
       return false;
-    C.Ty = Place.getType();
-    C.HasVariable |= !Place.Variables.empty();
-    C.Accesses.push_back(Place);
+    C.Ty = A.getType();
+    C.HasVariable |= !A.Variables.empty();
+    C.Accesses.push_back(A);
     C.Accesses.back().Constant =
         (Index - First) * int64_t(Layout.getTypeAllocSize(C.Ty));
   }
   int64_t End = 0;
-  for (const auto &[Start, C] : Channels) {
+  for (const auto &[Start, C] : Members) {
     if (Start < End)
       return false;
     End = Start + Layout.getTypeStoreSize(C.Ty);
@@ -150,58 +155,59 @@ bool Parting::findChannels() {
   return End <= Period;
 }
 
-bool Parting::isWorthwhile() {
-  if (!Shape.collect(Variable) || !findPeriod() || !findUsedPart() ||
-      !findChannels())
+bool StructSplitter::isProfitable() {
+  if (!Shape.collect(Variable) || !findPeriod() || !findUsedElements() ||
+      !findMembers())
     return false;
-  // As a whole, it can be read where it came from.
+  // If the whole array is a copy, its source can be read instead.
   if (KGPU::holdCopy(Shape.Accesses,
                      Layout.getTypeAllocSize(Variable.getAllocatedType()),
                      Layout))
     return false;
   int64_t Used = 0;
-  bool FreesMember = false;
-  for (const auto &[Start, C] : Channels) {
+  bool SavesAccesses = false;
+  for (const auto &[Start, C] : Members) {
     const int64_t Size = Layout.getTypeAllocSize(C.Ty);
     Used += Size;
-    FreesMember |=
+    SavesAccesses |=
         !C.HasVariable ||
-        (Channels.size() > 1 &&
+        (Members.size() > 1 &&
          KGPU::holdCopy(C.Accesses, (Last - First + 1) * Size, Layout));
   }
-  // Members that are all read at the same place come in one access.
-  return FreesMember || 2 * Used <= Period || Last - First + 1 < countPeriods();
+  // Otherwise, one vector access can load all members of a structure.
+  return SavesAccesses || 2 * Used <= Period ||
+         Last - First + 1 < getNumElements();
 }
 
-void Parting::moveAccess(const ArrayAccess &Place, const Channel &To) {
-  IRBuilder<> B(Place.Access);
+void StructSplitter::moveAccess(const ArrayAccess &A, const Member &To) {
+  IRBuilder<> B(A.Access);
   Value *Index =
-      B.getInt32(Place.Constant / int64_t(Layout.getTypeAllocSize(To.Ty)));
-  for (const auto &[Variable, Factor, Zeros] : Place.Variables) {
-    Value *Number = B.CreateSExtOrTrunc(Variable, B.getInt32Ty());
+      B.getInt32(A.Constant / int64_t(Layout.getTypeAllocSize(To.Ty)));
+  for (const auto &[Variable, Factor, Zeros] : A.Variables) {
+    Value *Index32 = B.CreateSExtOrTrunc(Variable, B.getInt32Ty());
     if (Zeros)
-      Number = B.CreateAShr(Number, Zeros, "", /*isExact=*/true);
+      Index32 = B.CreateAShr(Index32, Zeros, "", /*isExact=*/true);
     Index =
-        B.CreateAdd(Index, B.CreateMul(Number, B.getInt32(Factor / Period)));
+        B.CreateAdd(Index, B.CreateMul(Index32, B.getInt32(Factor / Period)));
   }
   Value *Address = B.CreateInBoundsGEP(To.Array->getAllocatedType(), To.Array,
                                        {B.getInt32(0), Index});
-  // Elements are closer to each other than before.
-  const Align Alignment = std::min(getLoadStoreAlignment(Place.Access),
-                                   Layout.getABITypeAlign(To.Ty));
-  if (auto *Load = dyn_cast<LoadInst>(Place.Access)) {
+  // The new array may have a lower alignment.
+  const Align Alignment =
+      std::min(getLoadStoreAlignment(A.Access), Layout.getABITypeAlign(To.Ty));
+  if (auto *Load = dyn_cast<LoadInst>(A.Access)) {
     Load->setOperand(0, Address);
     Load->setAlignment(Alignment);
   } else {
-    auto *Store = cast<StoreInst>(Place.Access);
+    auto *Store = cast<StoreInst>(A.Access);
     Store->setOperand(1, Address);
     Store->setAlignment(Alignment);
   }
 }
 
-void Parting::part() {
+void StructSplitter::split() {
   IRBuilder<> B(&Variable);
-  for (auto &[Start, C] : Channels) {
+  for (auto &[Start, C] : Members) {
     C.Array = B.CreateAlloca(ArrayType::get(C.Ty, Last - First + 1), nullptr,
                              Variable.getName());
     C.Array->setAlignment(Layout.getABITypeAlign(C.Ty));
@@ -211,8 +217,8 @@ void Parting::part() {
                           Layout.getTypeAllocSize(C.Array->getAllocatedType()),
                           C.Array->getAlign());
     }
-    for (const ArrayAccess &Place : C.Accesses)
-      moveAccess(Place, C);
+    for (const ArrayAccess &A : C.Accesses)
+      moveAccess(A, C);
   }
   for (const KGPU::ArrayFill &Fill : Shape.Fills)
     Fill.Access->eraseFromParent();
@@ -231,10 +237,10 @@ bool SplitStructArrays::runOnFunction(Function &F) {
         Arrays.push_back(Variable);
   bool Changed = false;
   for (AllocaInst *Variable : Arrays) {
-    Parting Parts(*Variable);
-    if (!Parts.isWorthwhile())
+    StructSplitter Parts(*Variable);
+    if (!Parts.isProfitable())
       continue;
-    Parts.part();
+    Parts.split();
     Changed = true;
   }
   return Changed;

@@ -1,13 +1,15 @@
-//===- SwitchRolling.cpp - Cases that differ in a number ------------------===//
+//===- SwitchRolling.cpp - Merge switch cases that differ in constants ----===//
 //
-// Cases of one switch that do the same with numbers that grow evenly become one
-// block, which computes its numbers from the switch's condition:
+// Merges the cases of a switch if their blocks only differ in integer constants
+// that are a linear function of the case value. One block then computes these
+// from the condition:
 //
 //   case 3: f(10);  case 4: f(12);  ...  case 7: f(18);
 //   if (3 <= x && x <= 7) f(2 * x + 4);
 //
-// In no pipeline: `kclc-opt -run=switchrolling` runs it. Kernels and GL shaders
-// are left alone even there.
+// Needs at least five cases with consecutive values. No pipeline runs this
+// pass, only `kclc-opt -run=switchrolling`, and it doesn't change kernels and
+// GL shaders.
 //
 //===----------------------------------------------------------------------===//
 
@@ -33,28 +35,29 @@ public:
   bool runOnFunction(Function &F) override;
 };
 
-/// The cases of a switch, compared with the first one.
+/// The cases of a switch. Each is compared with the first one.
 class Cases {
 public:
   explicit Cases(SwitchInst &Switch)
       : Switch(Switch), First(Switch.case_begin()->getCaseSuccessor()),
         End(First->getSingleSuccessor()) {}
 
-  /// Whether one block can do the work of all.
-  bool areAlike();
+  /// Whether one block can replace those of all cases.
+  bool canRoll();
   void roll();
 
 private:
-  bool haveEvenValues() const;
-  bool compare(BasicBlock &Case, uint64_t Number);
-  bool compare(Use &Operand, Use &Other, uint64_t Number);
+  bool haveConsecutiveValues() const;
+  bool compare(BasicBlock &Case, uint64_t CaseNo);
+  bool compare(Use &Operand, Use &Other, uint64_t CaseNo);
   bool compareResults(BasicBlock &Case) const;
 
   SwitchInst &Switch;
   BasicBlock *const First, *const End;
-  /// How much the number of the first case's operand grows with each case.
+  /// The increment per case of each constant operand that differs. The operands
+  /// are those of the first case.
   MapVector<Use *, APInt> Steps;
-  /// What stands in the first case for an instruction of the current one.
+  /// Maps instructions of the current case to those of the first one.
   DenseMap<const Value *, const Value *> Counterparts;
 };
 
@@ -64,7 +67,7 @@ char SwitchRolling::ID;
 INITIALIZE_PASS(SwitchRolling, "switchrolling", "Rolling Switch Statement",
                 false, false)
 
-/// Selection needs a number in place of this operand.
+/// Whether instruction selection requires a constant for \p Operand.
 static bool isConstOnlyArg(const Use &Operand) {
   const auto &I = *cast<Instruction>(Operand.getUser());
   const unsigned N = Operand.getOperandNo();
@@ -136,12 +139,13 @@ static bool isConstOnlyArg(const Use &Operand) {
   case Intrinsic::kgpu_store_uav:
     return N <= 1;
   default:
-    // What isn't plain arithmetic has its numbers for a mode or a slot.
+    // Constants of other intrinsics may be modes or slots, unless they are
+    // plain arithmetic.
     return !KGPU::isCreateMap(Id) && !Call->hasFnAttr(Attribute::Speculatable);
   }
 }
 
-bool Cases::haveEvenValues() const {
+bool Cases::haveConsecutiveValues() const {
   Optional<int64_t> Before, Step;
   for (const auto &Case : Switch.cases()) {
     const int64_t Value = Case.getCaseValue()->getSExtValue();
@@ -154,10 +158,10 @@ bool Cases::haveEvenValues() const {
   return true;
 }
 
-/// Whether two values that were computed in front of the switch are the same.
+/// Whether two values from before the switch are equal.
 static bool isDuplicate(const Value *A, const Value *B, unsigned Depth = 0) {
-  constexpr unsigned MostDepth = 8;
-  if (A == B || Depth == MostDepth)
+  constexpr unsigned MaxDepth = 8;
+  if (A == B || Depth == MaxDepth)
     return A == B;
   const auto *I = dyn_cast<Instruction>(A), *J = dyn_cast<Instruction>(B);
   return I && J && !isa<PHINode, AllocaInst>(I) && !I->mayReadOrWriteMemory() &&
@@ -167,8 +171,9 @@ static bool isDuplicate(const Value *A, const Value *B, unsigned Depth = 0) {
          });
 }
 
-/// \p Number counts the cases from 0; \p Operand belongs to the first one.
-bool Cases::compare(Use &Operand, Use &Other, uint64_t Number) {
+/// Compares \p Other, an operand of case \p CaseNo, with \p Operand, the same
+/// operand of the first case, which has number 0.
+bool Cases::compare(Use &Operand, Use &Other, uint64_t CaseNo) {
   const auto Local = Counterparts.find(Other);
   if (Local != Counterparts.end())
     return Local->second == Operand;
@@ -176,20 +181,20 @@ bool Cases::compare(Use &Operand, Use &Other, uint64_t Number) {
   const auto *To = dyn_cast<ConstantInt>(Other);
   if (!From || !To || From->getType() != To->getType())
     return isDuplicate(Operand, Other);
-  const APInt Growth = To->getValue() - From->getValue();
+  const APInt Increment = To->getValue() - From->getValue();
   const auto Step = Steps.find(&Operand);
   if (Step != Steps.end())
-    return Growth == Step->second * Number;
-  if (Growth.isZero())
+    return Increment == Step->second * CaseNo;
+  if (Increment.isZero())
     return true;
-  if (Number != 1 || From->getType() != Switch.getCondition()->getType() ||
+  if (CaseNo != 1 || From->getType() != Switch.getCondition()->getType() ||
       isConstOnlyArg(Operand))
     return false;
-  Steps.insert({&Operand, Growth});
+  Steps.insert({&Operand, Increment});
   return true;
 }
 
-bool Cases::compare(BasicBlock &Case, uint64_t Number) {
+bool Cases::compare(BasicBlock &Case, uint64_t CaseNo) {
   if (Case.size() != First->size())
     return false;
   Counterparts.clear();
@@ -197,14 +202,14 @@ bool Cases::compare(BasicBlock &Case, uint64_t Number) {
     if (!I.isSameOperationAs(&J))
       return false;
     for (const unsigned N : seq(0u, I.getNumOperands()))
-      if (!compare(I.getOperandUse(N), J.getOperandUse(N), Number))
+      if (!compare(I.getOperandUse(N), J.getOperandUse(N), CaseNo))
         return false;
     Counterparts[&J] = &I;
   }
   return compareResults(Case);
 }
 
-/// The first case's result must do for this one, too.
+/// Whether PHIs at the end of the switch use the same results of both cases.
 bool Cases::compareResults(BasicBlock &Case) const {
   return all_of(End->phis(), [&](const PHINode &Phi) {
     const auto Own = Counterparts.find(Phi.getIncomingValueForBlock(&Case));
@@ -213,15 +218,16 @@ bool Cases::compareResults(BasicBlock &Case) const {
   });
 }
 
-bool Cases::areAlike() {
-  if (!End || !haveEvenValues())
+bool Cases::canRoll() {
+  if (!End || !haveConsecutiveValues())
     return false;
-  uint64_t Number = 0;
+  uint64_t CaseNo = 0;
   for (const auto &Case : Switch.cases()) {
     BasicBlock *Block = Case.getCaseSuccessor();
-    // The first one is compared with itself, which its results have to pass.
+    // Also compares the first case with itself: its PHI operands have to be
+    // instructions of the block.
     if (Block->getSinglePredecessor() != Switch.getParent() ||
-        Block->getSingleSuccessor() != End || !compare(*Block, Number++))
+        Block->getSingleSuccessor() != End || !compare(*Block, CaseNo++))
       return false;
   }
   return true;
@@ -229,37 +235,37 @@ bool Cases::areAlike() {
 
 void Cases::roll() {
   Value *Condition = Switch.getCondition();
-  const ConstantInt *Least = Switch.case_begin()->getCaseValue(), *Most = Least;
-  const APInt Start = Least->getValue();
+  const ConstantInt *Min = Switch.case_begin()->getCaseValue(), *Max = Min;
+  const APInt Start = Min->getValue();
   SmallVector<BasicBlock *, 8> Others;
   for (const auto &Case : Switch.cases()) {
     const ConstantInt *Value = Case.getCaseValue();
-    if (Value->getValue().slt(Least->getValue()))
-      Least = Value;
-    if (Value->getValue().sgt(Most->getValue()))
-      Most = Value;
+    if (Value->getValue().slt(Min->getValue()))
+      Min = Value;
+    if (Value->getValue().sgt(Max->getValue()))
+      Max = Value;
     if (Case.getCaseSuccessor() != First)
       Others.push_back(Case.getCaseSuccessor());
   }
-  const bool Rises = Least->getValue() == Start;
+  const bool IsAscending = Min->getValue() == Start;
 
-  // An operation promises only what it promises in every case.
+  // Keeps only the flags that instructions have in all cases.
   for (Instruction &I : *First)
     I.dropUnknownNonDebugMetadata();
   for (BasicBlock *Other : Others)
     for (auto [I, J] : zip(*First, *Other))
       I.andIRFlags(&J);
-  for (const auto &[Operand, Growth] : Steps) {
+  for (const auto &[Operand, Increment] : Steps) {
     IRBuilder<> B(cast<Instruction>(Operand->getUser()));
-    const APInt Step = Rises ? Growth : -Growth;
-    const APInt &Number = cast<ConstantInt>(*Operand)->getValue();
-    Value *Grown = B.CreateMul(B.getInt(Step), Condition);
-    Operand->set(B.CreateAdd(Grown, B.getInt(Number - Step * Start)));
+    const APInt Step = IsAscending ? Increment : -Increment;
+    const APInt &Initial = cast<ConstantInt>(*Operand)->getValue();
+    Value *Scaled = B.CreateMul(B.getInt(Step), Condition);
+    Operand->set(B.CreateAdd(Scaled, B.getInt(Initial - Step * Start)));
   }
 
   IRBuilder<> B(&Switch);
-  B.CreateCondBr(B.CreateAnd(B.CreateICmpSGE(Condition, (Value *)Least),
-                             B.CreateICmpSLE(Condition, (Value *)Most)),
+  B.CreateCondBr(B.CreateAnd(B.CreateICmpSGE(Condition, (Value *)Min),
+                             B.CreateICmpSLE(Condition, (Value *)Max)),
                  First, Switch.getDefaultDest());
   Switch.eraseFromParent();
   for (BasicBlock *Other : Others) {
@@ -274,17 +280,17 @@ bool SwitchRolling::runOnFunction(Function &F) {
   if (F.getParent()->getNamedMetadata("opencl.kernels") ||
       ProgramKind(*F.getParent()).isGL())
     return false;
-  constexpr unsigned LeastCases = 5, MostBits = 32;
+  constexpr unsigned MinCases = 5, MaxBits = 32;
   SmallVector<SwitchInst *, 4> Switches;
   for (BasicBlock &Block : F) {
     auto *Switch = dyn_cast<SwitchInst>(Block.getTerminator());
-    if (Switch && Switch->getNumCases() >= LeastCases &&
-        Switch->getCondition()->getType()->getIntegerBitWidth() <= MostBits)
+    if (Switch && Switch->getNumCases() >= MinCases &&
+        Switch->getCondition()->getType()->getIntegerBitWidth() <= MaxBits)
       Switches.push_back(Switch);
   }
   bool Changed = false;
   for (SwitchInst *Switch : Switches)
-    if (Cases All(*Switch); All.areAlike()) {
+    if (Cases All(*Switch); All.canRoll()) {
       All.roll();
       Changed = true;
     }

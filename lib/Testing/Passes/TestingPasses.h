@@ -1,9 +1,8 @@
-//===- TestingPasses.h - Passes that no pipeline runs ------------------*- C++
-//-*-===//
+//===- TestingPasses.h - Passes that only kclc-opt has ----------*- C++ -*-===//
 //
-// They help some programs and harm others, or do for other producers of IR what
-// the front end does here. Whoever knows that one fits runs it by its name,
-// with `kclc-opt -run=`.
+// No pipeline runs these passes, and the library doesn't contain them. They are
+// only profitable for some programs, or do for the IR of other front ends what
+// this one does by itself. Run them by name: `kclc-opt -run=NAME`.
 //
 //===----------------------------------------------------------------------===//
 

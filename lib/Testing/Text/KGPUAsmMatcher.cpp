@@ -1,4 +1,4 @@
-//===- KGPUAsmMatcher.cpp - The instruction that a statement names --------===//
+//===- KGPUAsmMatcher.cpp - Match statements to opcodes -------------------===//
 
 #include "CodeGen/Target/Instr/KGPUInstrInfoBase.h"
 #include "CodeGen/Target/Instr/OperandQueries.h"
@@ -14,14 +14,14 @@ using namespace llvm::KGPU;
 namespace {
 #include "AsmMatches.inc"
 
-/// What has to stand in one place of a statement.
-struct Place {
+/// An operand in the syntax of an opcode.
+struct SyntaxOperand {
   OperandKind Kind;
-  uint8_t MachineOperand; ///< that it becomes, from 1 on; 0: none
+  uint8_t MachineOperand; ///< Index of the machine operand plus 1; 0: none.
 };
 } // namespace
 
-/// ".f32s16" as a pair of codes.
+/// Parses the data types of a conversion, such as ".f32s16".
 static Optional<int64_t> parseTypes(StringRef Suffix) {
   if (!Suffix.consume_front("."))
     return None;
@@ -42,7 +42,8 @@ static Optional<int64_t> parseComparison(StringRef Suffix) {
   return Mode - Modes;
 }
 
-/// Constants are as good as the general registers of their width.
+/// Whether \p Reg matches \p Kind. Constant registers match like general ones
+/// of the same width.
 static bool isOfKind(MCRegister Reg, OperandKind Kind) {
   switch (Kind) {
   case Full:
@@ -60,9 +61,9 @@ static bool isOfKind(MCRegister Reg, OperandKind Kind) {
   }
 }
 
-/// The machine operand that \p O becomes there; an invalid one for a word, and
-/// nothing if it doesn't fit.
-static Optional<MCOperand> convert(const KGPUOperand &O, Place P) {
+/// Converts \p O to a machine operand. Returns an invalid operand for a
+/// matching word, which has none, and None if \p O doesn't match.
+static Optional<MCOperand> convert(const KGPUOperand &O, SyntaxOperand P) {
   const auto Wrap = [](Optional<int64_t> Value) -> Optional<MCOperand> {
     if (!Value)
       return None;
@@ -88,8 +89,8 @@ static Optional<MCOperand> convert(const KGPUOperand &O, Place P) {
   return None;
 }
 
-/// Gives a real number the bits that \p Inst reads; false where it reads an
-/// integer.
+/// Converts a floating-point literal to the precision of \p Inst. Returns false
+/// if its immediates are integers.
 static bool encodeReal(const MCInst &Inst, MCOperand &O) {
   const unsigned Type = KGPUInstPrinter::getImmediateType(Inst);
   if (Type != KGPU_DT_F32 && Type != KGPU_DT_F16)
@@ -107,38 +108,39 @@ static const KGPUOperand &get(const OperandVector &Operands, size_t N) {
   return static_cast<const KGPUOperand &>(*Operands[N]);
 }
 
-/// A written operand, and what the machine operand becomes.
-struct Written {
-  unsigned Place;
+/// The machine operand for an operand of the statement.
+struct MatchedOperand {
+  unsigned Index; ///< In the statement.
   MCOperand Value;
 };
-/// By the number of the machine operand.
-using MachineOrder = std::map<unsigned, Written>;
+/// By index of the machine operand.
+using MachineOrder = std::map<unsigned, MatchedOperand>;
 
-static bool match(const OperandVector &Operands, const uint8_t *Places,
+static bool match(const OperandVector &Operands, const uint8_t *Syntax,
                   MachineOrder &Order) {
   Order.clear();
-  for (size_t N = 1; N != Operands.size(); ++N, Places += 2) {
-    const Place P{OperandKind(Places[0]), Places[1]};
+  for (size_t N = 1; N != Operands.size(); ++N, Syntax += 2) {
+    const SyntaxOperand P{OperandKind(Syntax[0]), Syntax[1]};
     const auto Operand = P.Kind ? convert(get(Operands, N), P) : None;
     if (!Operand)
       return false;
     if (P.MachineOperand)
       Order[P.MachineOperand - 1] = {unsigned(N), *Operand};
   }
-  return !*Places;
+  return !*Syntax;
 }
 
-/// Texts name the first of the registers that make one hardware operand, and
-/// leave out attributes.
+/// Adds the first \p Count machine operands. Of the consecutive registers of a
+/// hardware operand, statements only contain the first one. They also lack the
+/// attributes of instructions, which become 0.
 static void addOperands(const MachineOrder &Order, unsigned Count,
                         MCInst &Inst) {
   for (unsigned No = 0; No != Count; ++No) {
-    const auto Given = Order.find(No);
+    const auto Matched = Order.find(No);
     bool IsFirst = true;
     KGPUInstrInfoBase::getISAOpdForLoc(Inst.getOpcode(), No, &IsFirst);
-    if (Given != Order.end())
-      Inst.addOperand(Given->second.Value);
+    if (Matched != Order.end())
+      Inst.addOperand(Matched->second.Value);
     else if (!IsFirst && Inst.getOperand(No - 1).isReg())
       Inst.addOperand(
           MCOperand::createReg(Inst.getOperand(No - 1).getReg() + 1));
@@ -205,7 +207,7 @@ bool KGPUAsmParser::matchInstruction(const OperandVector &Operands, SMLoc Loc,
 
   Inst.setLoc(Loc);
   Inst.setOpcode(LastGenericOpcode + 1 + Row->Opcode);
-  // The modifier word is the last one.
+  // The modifier word is the last operand, and added below.
   const unsigned Count = MII.get(Inst.getOpcode()).getNumOperands();
   addOperands(Order, Count ? Count - 1 : 0, Inst);
   for (MCOperand &O : Inst)
@@ -215,8 +217,8 @@ bool KGPUAsmParser::matchInstruction(const OperandVector &Operands, SMLoc Loc,
     Inst.getOperand(0).setImm(Mod::Rpt.get(InstModWord));
     Mod::Rpt.set(InstModWord, 0);
   }
-  for (const auto &[MachineOperand, Written] : Order)
-    if (addOperandModifiers(Inst, get(Operands, Written.Place), MachineOperand))
+  for (const auto &[MachineOperand, Matched] : Order)
+    if (addOperandModifiers(Inst, get(Operands, Matched.Index), MachineOperand))
       return true;
   Inst.addOperand(MCOperand::createImm(InstModWord));
   return false;

@@ -1,4 +1,4 @@
-//===- KGPUAsmParser.cpp - Statements and their operands ------------------===//
+//===- KGPUAsmParser.cpp - Parse assembly of the instruction printer ------===//
 
 #include "Testing/Text/KGPUAsmParser.h"
 #include "llvm/MC/MCContext.h"
@@ -8,7 +8,7 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 //===----------------------------------------------------------------------===//
-// In front of a mnemonic
+// Modifiers before a mnemonic
 //===----------------------------------------------------------------------===//
 
 bool KGPUAsmParser::addInstructionModifier(StringRef Name, SMLoc Loc) {
@@ -52,11 +52,12 @@ void KGPUAsmParser::parseInstructionModifiers() {
   }
 }
 
-/// Behind the end of the last statement, whether it was right or not.
+/// Has to be called after each statement, also after an invalid one.
 void KGPUAsmParser::startStatement() {
   InstModWord = Mod::Default;
   parseInstructionModifiers();
-  // Behind a mistake, LLVM skips a statement that has begun.
+  // After an error AsmParser skips the rest of the statement. This token keeps
+  // it from skipping the next one.
   getLexer().UnLex(AsmToken(AsmToken::EndOfStatement, ""));
   Lex();
 }
@@ -112,7 +113,7 @@ bool KGPUAsmParser::ParseRegister(unsigned &Reg, SMLoc &Start, SMLoc &End) {
   return tryParseRegister(Reg, Start, End) != MatchOperand_Success;
 }
 
-/// Behind the first parenthesis.
+/// Parses modifiers after the first parenthesis.
 bool KGPUAsmParser::parseOperandModifiers(OperandMods &Mods) {
   do {
     StringRef Name;
@@ -146,7 +147,7 @@ bool KGPUAsmParser::addNumber(OperandVector &Operands, const MCExpr &Value,
   return false;
 }
 
-/// LLVM takes the bits of a real number for an integer.
+/// Needed because parseExpression() returns the bits of floats as integers.
 bool KGPUAsmParser::parseReal(OperandVector &Operands,
                               const OperandMods &Mods) {
   const SMLoc Start = getTok().getLoc();
@@ -176,7 +177,7 @@ bool KGPUAsmParser::parseExpression(OperandVector &Operands,
   return addNumber(Operands, *Value, Start, Mods);
 }
 
-/// Behind "#" or "$". A zero with a minus stands for the sign bit alone.
+/// Parses "#" or "$" and an immediate. The value of -0 is the sign bit.
 bool KGPUAsmParser::parseImmediate(OperandVector &Operands,
                                    const OperandMods &Mods) {
   const SMLoc Start = getTok().getLoc();
@@ -196,7 +197,7 @@ bool KGPUAsmParser::parseImmediate(OperandVector &Operands,
   return addNumber(Operands, *Value, Start, Mods);
 }
 
-/// "sample#2" and "texture#3": a word and a number.
+/// Whether the next operand is a slot such as "sample#2" or "texture#3".
 bool KGPUAsmParser::isSlot() {
   const StringRef Word = getTok().getString();
   return (Word == "sample" || Word == "texture") &&

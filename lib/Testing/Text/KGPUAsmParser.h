@@ -1,9 +1,8 @@
-//===- KGPUAsmParser.h - Reads what the instruction printer writes --------===//
+//===- KGPUAsmParser.h - Parse assembly of the instruction printer --------===//
 //
-// The parser that LLVM asks for when it has to assemble inline assembly on its
-// way into a listing. Programs have theirs assembled by the component Assembly,
-// whose language is another one. There is no way to write the address of a load
-// or store here.
+// LLVM's AsmPrinter needs this parser for inline assembly. Its syntax is that
+// of KGPUInstPrinter, without the addresses of loads and stores. When programs
+// are compiled, lib/Assembly parses inline assembly, in another syntax.
 //
 //===----------------------------------------------------------------------===//
 
@@ -29,7 +28,7 @@ public:
                                         SMLoc &End) override;
   bool ParseInstruction(ParseInstructionInfo &Info, StringRef Name, SMLoc Loc,
                         OperandVector &Operands) override;
-  /// There are no directives of our own.
+  /// There are no target-specific directives.
   bool ParseDirective(AsmToken) override {
     if (getTok().is(AsmToken::EndOfStatement))
       parseInstructionModifiers();
@@ -40,11 +39,11 @@ public:
                                uint64_t &ErrorInfo,
                                bool MatchingInlineAsm) override;
 
-  /// Only for assembly in the style of another compiler.
+  /// Only needed for MS-style inline assembly.
   void convertToMapAndConstraints(unsigned, const OperandVector &) override {}
 
-  // LLVM knows no statement that begins with a parenthesis, so what stands in
-  // front of a mnemonic is read where a statement may begin.
+  // AsmParser can't parse statements that begin with a parenthesis. So
+  // modifiers before a mnemonic are parsed wherever a statement may begin.
   void onBeginOfFile() override { parseInstructionModifiers(); }
   void onLabelParsed(MCSymbol *) override { parseInstructionModifiers(); }
 
@@ -69,13 +68,13 @@ private:
   bool addOperandModifiers(const MCInst &Inst, const KGPUOperand &O,
                            unsigned Index);
 
-  /// The modifiers of the statement being read.
+  /// The modifier word of the current statement.
   uint64_t InstModWord = Mod::Default;
 };
 
 } // namespace llvm
 
-/// Gives both targets this parser. Idempotent.
+/// Registers the parser for both targets. Idempotent.
 void LLVMInitializePavixAsmParser();
 
 #endif // KCLC_TESTING_TEXT_KGPUASMPARSER_H

@@ -1,6 +1,7 @@
-//===- KGPUAsmPrinter.h - Machine code as assembly text ---------*- C++ -*-===//
+//===- KGPUAsmPrinter.h - Print functions as assembly -----------*- C++ -*-===//
 //
-// For the output format that shows a program instead of storing it.
+// LLVM's AsmPrinter for this target. It writes assembly for people, and not the
+// program object.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,13 +18,13 @@ public:
   StringRef getPassName() const override { return "KGPU Assembly Printer"; }
   void emitInstruction(const MachineInstr *MI) override;
 
-  /// Writes an operand that inline assembly refers to. No letter after the
-  /// operand's number changes its form.
+  /// Prints an operand of inline assembly. Operand modifiers (\p ExtraCode) are
+  /// ignored.
   bool PrintAsmOperand(const MachineInstr *MI, unsigned OpNo,
                        const char *ExtraCode, raw_ostream &OS) override;
 };
 
-/// Register masks have no counterpart in \p Out and are left out.
+/// Converts \p MI to \p Out, without register masks and implicit registers.
 void LowerKGPUMachineInstrToMCInst(const MachineInstr &MI, MCInst &Out,
                                    AsmPrinter &Printer);
 

@@ -1,4 +1,4 @@
-//===- KGPUInstPrinter.cpp - Machine code as assembly text ----------------===//
+//===- KGPUInstPrinter.cpp - Print instructions as assembly ---------------===//
 
 #include "Testing/Text/KGPUInstPrinter.h"
 #include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
@@ -14,7 +14,8 @@ using Base = KGPUInstrInfoBase;
 
 #include "KGPUMnemonics.inc"
 
-/// The text of an opcode, with control characters where operands stand.
+/// Returns the syntax of an opcode, in which control characters represent
+/// operands.
 static const char *getText(unsigned Opcode) {
   return Opcode <= LastGenericOpcode
              ? ""
@@ -22,7 +23,7 @@ static const char *getText(unsigned Opcode) {
 }
 
 static uint64_t getModifierWord(const MCInst &MI) {
-  // Implicit registers follow behind.
+  // Implicit registers may follow it.
   for (const MCOperand &MO : reverse(MI))
     if (MO.isImm())
       return MO.getImm();
@@ -32,7 +33,7 @@ static uint64_t getModifierWord(const MCInst &MI) {
 }
 
 //===----------------------------------------------------------------------===//
-// Lines
+// Instructions
 //===----------------------------------------------------------------------===//
 
 std::pair<const char *, uint64_t>
@@ -76,8 +77,8 @@ void KGPUInstPrinter::printInstrMod(const MCInst *MI, raw_ostream &OS) {
     OS << "(nop" << Mod::Nop.get(Word) << ')';
 }
 
-/// The number of coordinates, of which \p OpNo is the second, and whether the
-/// access converts its data.
+/// Prints the number of coordinates, and whether the access is typed. \p OpNo
+/// is the operand of the second coordinate.
 static void printCoordGroup(const MCInst &MI, unsigned OpNo, raw_ostream &OS) {
   auto IsNull = [&](unsigned No) {
     const MCOperand &MO = MI.getOperand(No);
@@ -92,7 +93,7 @@ static void printCoordGroup(const MCInst &MI, unsigned OpNo, raw_ostream &OS) {
 void KGPUInstPrinter::printInstruction(const MCInst *MI, raw_ostream &OS) {
   static constexpr StringLiteral Modes[] = {"lt", "le", "gt", "ge",
                                             "eq", "ne", "rev"};
-  // A command is followed by the operands that it prints, each plus 1.
+  // After a command follow the indexes of the operands that it prints, plus 1.
   enum Command : char {
     Operand = 1,
     Address,
@@ -160,7 +161,7 @@ void KGPUInstPrinter::printOprndMod(const MCInst *MI, unsigned OpNo,
       OS << "(shr)";
     return;
   }
-  // Branches have no destination in front of their sources.
+  // Branches have no destination before their sources.
   unsigned Src = IsBranch ? Position : Position - 1;
   if (Src >= 3)
     return;
@@ -173,7 +174,7 @@ void KGPUInstPrinter::printOprndMod(const MCInst *MI, unsigned OpNo,
 }
 
 unsigned KGPUInstPrinter::getImmediateType(const MCInst &MI) {
-  // They interpolate floats, but name their input by a number.
+  // These interpolate floats, but their immediate is the index of an input.
   const InstrKind Kind(MI.getOpcode());
   if (Kind.is(BARYi, FLATi))
     return KGPU_DT_U32;
@@ -211,8 +212,8 @@ static void printHalf(uint16_t Bits, raw_ostream &OS) {
   printFloat(Value.convertToFloat(), OS);
 }
 
-/// An immediate as a number of its type.
-static int64_t getTyped(int64_t Value, unsigned Type) {
+/// Truncates an immediate to its type.
+static int64_t truncateToType(int64_t Value, unsigned Type) {
   switch (Type) {
   case KGPU_DT_U16:
     return uint16_t(Value);
@@ -237,10 +238,10 @@ static void printImmediate(int64_t Value, unsigned Type, raw_ostream &OS) {
   case KGPU_DT_INVALID:
     return printHalf(Value, OS);
   case KGPU_DT_S16:
-    OS << "h(" << getTyped(Value, Type) << ')';
+    OS << "h(" << truncateToType(Value, Type) << ')';
     return;
   default:
-    OS << getTyped(Value, Type);
+    OS << truncateToType(Value, Type);
   }
 }
 
@@ -271,7 +272,7 @@ void KGPUInstPrinter::printMemOperand(const MCInst *MI, unsigned BaseNo,
     printOperand(MI, OffsetNo, OS);
     return;
   }
-  int64_t Value = getTyped(Offset.getImm(), getImmediateType(*MI));
+  int64_t Value = truncateToType(Offset.getImm(), getImmediateType(*MI));
   if (Value)
     OS << (Value > 0 ? "+" : "") << Value;
 }

@@ -1,10 +1,10 @@
-//===- KGPUInstPrinter.h - Machine code as assembly text --------*- C++ -*-===//
+//===- KGPUInstPrinter.h - Print instructions as assembly -------*- C++ -*-===//
 //
 // Prints lines such as
 //
 //   (sy)(rpt2)  add.f  r1.x, (r)(neg)r2.x, c5.y;
 //
-// What stands where comes from tables/mnemonics.txt.
+// tables/mnemonics.txt has the syntax of each instruction.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,10 +24,10 @@ public:
   void printRegName(raw_ostream &OS, unsigned Reg) const override;
   std::pair<const char *, uint64_t> getMnemonic(const MCInst *MI) override;
 
-  /// The data type of the numbers among its operands.
+  /// Returns the data type of the immediates of \p MI.
   static unsigned getImmediateType(const MCInst &MI);
 
-  /// The mnemonic and the operands.
+  /// Prints the mnemonic and the operands.
   void printInstruction(const MCInst *MI, raw_ostream &OS);
 
 private:

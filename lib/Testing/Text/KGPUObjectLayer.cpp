@@ -1,4 +1,4 @@
-//===- KGPUObjectLayer.cpp - Machine code as an ELF object ----------------===//
+//===- KGPUObjectLayer.cpp - Write ELF objects without code ---------------===//
 
 #include "Testing/Text/KGPUObjectLayer.h"
 #include "llvm/BinaryFormat/ELF.h"
@@ -48,7 +48,7 @@ public:
     return std::make_unique<KGPUELFObjectWriter>(OSABI);
   }
 
-  // Instructions have no fixups of their own.
+  // There are no target-specific fixups.
   unsigned getNumFixupKinds() const override { return 0; }
   void applyFixup(const MCAssembler &, const MCFixup &Fixup, const MCValue &,
                   MutableArrayRef<char> Data, uint64_t Value, bool,

@@ -1,15 +1,15 @@
-//===- KGPUObjectLayer.h - Machine code as an ELF object --------*- C++ -*-===//
+//===- KGPUObjectLayer.h - Write ELF objects without code -------*- C++ -*-===//
 //
-// Shows tools that read ELF where a program's functions, lines and data are.
-// The words themselves are zero: only the encoder of program objects makes
-// them, of facts that this layer's instructions do not have.
+// Emits ELF objects with the functions, line numbers and data of a program, for
+// tools that read these. All instruction words are 0, since encoding them needs
+// MachineInstrs: lib/CodeGen/Encode does that for program objects.
 //
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TESTING_TEXT_KGPUOBJECTLAYER_H
 #define KCLC_TESTING_TEXT_KGPUOBJECTLAYER_H
 
-/// Gives both targets what writes such objects. Idempotent.
+/// Registers code emitter and assembler back end of both targets. Idempotent.
 void LLVMInitializePavixObjectLayer();
 
 #endif // KCLC_TESTING_TEXT_KGPUOBJECTLAYER_H

@@ -1,4 +1,4 @@
-//===- KGPUOperand.cpp - A parsed piece of a statement --------------------===//
+//===- KGPUOperand.cpp - Parsed operands of assembly ----------------------===//
 
 #include "Testing/Text/KGPUOperand.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
@@ -27,7 +27,7 @@ bool OperandMods::add(StringRef Name) {
     DstMode = Mode - Modes;
   else
     return false;
-  // A destination rounds down, a source changes its sign.
+  // "neg" rounds a destination down, and negates a source.
   if (Name == "neg")
     SrcMod = 1;
   return true;
@@ -53,7 +53,7 @@ void KGPUOperand::print(raw_ostream &OS) const {
   }
 }
 
-/// c5.x or hc5.x; what follows is not looked at.
+/// Parses names such as C5.X or HC5.X. Ignores all text after them.
 static MCRegister parseConstant(StringRef Name) {
   const bool IsHalf = Name.consume_front("HC");
   const unsigned NumVectors = IsHalf ? 1024 : 512;

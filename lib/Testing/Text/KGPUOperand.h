@@ -1,4 +1,4 @@
-//===- KGPUOperand.h - A parsed piece of a statement ------------*- C++ -*-===//
+//===- KGPUOperand.h - Parsed operands of assembly --------------*- C++ -*-===//
 
 #ifndef KCLC_TESTING_TEXT_KGPUOPERAND_H
 #define KCLC_TESTING_TEXT_KGPUOPERAND_H
@@ -13,12 +13,12 @@
 
 namespace llvm {
 
-/// What stands in parentheses in front of an operand.
+/// The modifiers in parentheses before an operand.
 struct OperandMods {
   bool Repeat = false, Last = false, Sat = false, Shr = false;
   unsigned DstMode = 0, SrcMod = 0;
 
-  /// False if there is no modifier \p Name.
+  /// Returns false if there is no modifier \p Name.
   bool add(StringRef Name);
   bool any() const { return Repeat || Last || Sat || Shr || DstMode || SrcMod; }
 };
@@ -26,10 +26,10 @@ struct OperandMods {
 class KGPUOperand : public MCParsedAsmOperand {
 public:
   enum KindTy {
-    k_Token, ///< the mnemonic and its suffixes
+    k_Token, ///< the mnemonic, a suffix of it, or a word
     k_Immediate,
-    k_Real,       ///< 1.5: the instruction decides how many bits it has
-    k_Expression, ///< a value that is not known yet
+    k_Real,       ///< a float, whose width depends on the instruction
+    k_Expression, ///< a value that isn't constant yet
     k_Register
   };
 
@@ -77,9 +77,10 @@ private:
 };
 
 namespace KGPU {
-/// The register that the instruction printer calls so; letter case is ignored.
+/// Returns the register that the instruction printer prints as \p Name, in
+/// upper or lower case, or NoRegister.
 MCRegister parseRegisterName(StringRef Name);
-/// The code of a data type, as conversions have it.
+/// Returns the value of a data type in KGPU_DATA_TYPE.
 Optional<unsigned> parseDatatype(StringRef Name);
 } // namespace KGPU
 
