@@ -55,7 +55,7 @@ struct KGPUInstrOprndMod {
   static constexpr ModifierBit PredicateResult{24};
   static constexpr BitField Rounding{25, 2}; ///< moves: 1 even, 2 up, 3 down
   static constexpr BitField NopFlags[3] = {{28}, {29}, {30}};
-  /// Samples: returns four words of feedback, whose kind is in Rpt.
+  /// Samples: returns four words of feedback, for the step number in Rpt.
   static constexpr ModifierBit Feedback{29};
   /// Textures: the results are bytes, in half or in full registers.
   static constexpr ModifierBit ByteInHalf{29};

@@ -5,7 +5,7 @@
 // one. It contains the offset of the end of the current frame in the private
 // memory of the lane. Kernels initialise it with their frame size. Called
 // functions save the two temporary registers, and add their frame size to the
-// stack pointer until they return. Small functions without calls needn't add it.
+// stack pointer until they return; small ones without calls needn't add it.
 //
 //===----------------------------------------------------------------------===//
 

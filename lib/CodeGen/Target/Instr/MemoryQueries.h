@@ -118,7 +118,6 @@ struct KGPUMemoryQueries {
            K.getISAOpcode() == 29;
   }
 
-  // Fences.
   /// Fences of global memory and full generic ones. Excludes those whose scope
   /// is the GPU (FENCE...gpu), and generic ones for only reads or writes.
   static bool isGlobalFence(InstrKind K) {

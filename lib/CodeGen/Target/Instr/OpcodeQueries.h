@@ -59,7 +59,7 @@ struct KGPUOpcodeQueries {
                ? K.getOpcode() - KGPU::COMBINEVEC2 + 2
                : 0;
   }
-  /// Defines registers that the hardware initialises before the program starts.
+  /// Defines registers that are initialised before the program starts.
   static bool isFakeMove(InstrKind K) {
     return K.is(KGPU::IFAKEMOVri, KGPU::IFAKEMOV2ri, KGPU::IFAKEMOV3ri,
                 KGPU::IFAKEMOV4ri);

@@ -1,4 +1,4 @@
-//===- AllOpcodesTest.cpp - Every instruction can be built and written ----===//
+//===- AllOpcodesTest.cpp - Build and print every opcode ------------------===//
 
 #include "TargetFixture.h"
 #include "Testing/Text/KGPUAsmPrinter.h"
@@ -15,7 +15,7 @@ using namespace llvm::KGPU;
 namespace {
 
 struct AllOpcodesTest : TargetFixture {
-  /// A register class that an operand accepts and that registers can have.
+  /// Returns the class of virtual registers for an operand class.
   static const TargetRegisterClass *getValueClass(int OperandClass) {
     switch (OperandClass) {
     case FullOpRCRegClassID:
@@ -33,7 +33,7 @@ struct AllOpcodesTest : TargetFixture {
     return MF->getRegInfo().createVirtualRegister(
         RC ? RC : TII->getRegisterInfo().getRegClass(OperandClass));
   }
-  /// A register with a value.
+  /// Returns a register that has been defined.
   Register getInput(int OperandClass) {
     Register &Reg = Inputs[OperandClass];
     if (!Reg) {

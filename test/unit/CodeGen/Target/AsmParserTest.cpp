@@ -1,4 +1,4 @@
-//===- AsmParserTest.cpp - Listings as instructions again -----------------===//
+//===- AsmParserTest.cpp - Parse the instruction printer's output ---------===//
 
 #include "TargetFixture.h"
 #include "Testing/Text/KGPUAsmParser.h"
@@ -33,7 +33,7 @@ public:
 
 class AsmParser : public TargetFixture {
 protected:
-  /// The instructions as the printer writes them, or the errors.
+  /// Parses \p Text and returns the instructions as printed, or the errors.
   std::string parse(StringRef Text) {
     LLVMInitializePavixAsmParser();
     LLVMInitializePavixAsmPrinter();

@@ -1,5 +1,4 @@
-//===- MemoryTest.cpp - Which memory instructions touch
-//--------------------===//
+//===- MemoryTest.cpp - Address spaces and classes of accesses ------------===//
 
 #include "TargetFixture.h"
 
@@ -30,7 +29,7 @@ TEST_F(MemoryTest, KindsFollowTheFlags) {
         << TII->getName(Opcode).str();
 }
 
-// How many opcodes each of these queries is true for.
+// Checks the number of opcodes for which each query is true.
 TEST_F(MemoryTest, QueriesSelectTheirFamilies) {
   auto Count = [](bool (*Query)(InstrKind)) {
     unsigned N = 0;

@@ -22,7 +22,7 @@ TEST_F(OperandsTest, LayoutsLocateOperands) {
   ISAOperandLoc Copy = KGPUInstrInfo::getISADstOpdLoc(TargetOpcode::COPY, 0);
   EXPECT_EQ(Copy.Type, ISA_REGISTER);
   EXPECT_EQ(Copy.End, 1);
-  // The form has no source 1; source 2 follows the four results and the
+  // This opcode has no source 1. Source 2 follows the four results and the
   // address.
   EXPECT_FALSE(KGPUInstrInfo::getISASrcOpdLoc(FLDGA16, 1).isPresent());
   EXPECT_EQ(KGPUInstrInfo::getISASrcOpdLoc(FLDGA16, 2).First, 6);
@@ -70,7 +70,7 @@ TEST_F(OperandsTest, RepeatsWidenOperands) {
   EXPECT_EQ(regs(KGPUInstrInfo::getISASrcOpd(Add, 1)),
             (Regs{R2_0, R2_0, R2_0, R2_0}));
 
-  // Interpolation reads a pair, however often it repeats.
+  // Interpolation reads a pair of registers for any repeat count.
   MachineInstr &Bary = build(
       BARYi, {def(R4_0), imm(0), use(R1_0), use(R1_1), imm(Mod::Rpt.mask())});
   EXPECT_EQ(regs(KGPUInstrInfo::getISASrcOpd(Bary, 1)).size(), 2u);

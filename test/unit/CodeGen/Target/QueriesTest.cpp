@@ -1,4 +1,4 @@
-//===- QueriesTest.cpp - What passes ask of single instructions -----------===//
+//===- QueriesTest.cpp - Queries about single instructions ----------------===//
 
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Target/Instr/InstrPredicates.h"
@@ -15,12 +15,11 @@ struct QueriesTest : TargetFixture {
   Register vreg(const TargetRegisterClass &RC) {
     return MF->getRegInfo().createVirtualRegister(&RC);
   }
-  /// An operation whose operands are all of one class.
+  /// Builds an addition.
   MachineInstr &add(Register Dst, Register A, Register B, uint64_t Word = 1) {
     return build(FADDrr, {def(Dst), use(A), use(B), imm(Word)});
   }
-  /// A sample with every operand in place: texture 13, sampler 14, mode \p
-  /// Mode.
+  /// Builds a sample of texture 13 with sampler 14 and \p Mode.
   MachineInstr &sample(unsigned Opcode, unsigned Mode, uint64_t Word) {
     SmallVector<MachineOperand, 24> Ops;
     const MCInstrDesc &Desc = TII->get(Opcode);
@@ -106,7 +105,7 @@ TEST_F(QueriesTest, SampleOperandsCountFromTheEnd) {
 }
 
 TEST_F(QueriesTest, ResultTypesFollowTheRegisters) {
-  // Components y and up go to half registers.
+  // The result registers are half ones, but without a mask none is written.
   EXPECT_EQ(TEXInstrInfo::getDstDataType(sample(FSAMi, 0, 2)), KGPU_DT_F16);
   EXPECT_EQ(TEXInstrInfo::getDstDataType(sample(FSAMi, 0, 0)), KGPU_DT_F32);
   EXPECT_EQ(TEXInstrInfo::getDstDataType(

@@ -91,7 +91,8 @@ TEST_F(TargetFixture, CalleesPreserveTheUpperRegisters) {
                {32, RegFile_Split, R9_1, HR4_0, R9_1, HR4_0},
                {1, RegFile_SinglePool, R3_3, HR7_2, R3_3, HR7_2},
                {22, RegFile_SinglePool, R7_2, HR15_0, R8_0, HR16_0},
-               // Functions for anybody differ only if their results do not fit.
+               // External functions have the default convention unless they
+               // return more than 7 registers.
                {7, RegFile_SinglePool, R3_3, HR7_2, R3_3, HR7_2, true},
                {16, RegFile_SinglePool, R6_0, HR12_0, R6_0, HR12_0, true}};
   for (auto &Case : Cases) {
@@ -121,7 +122,7 @@ TEST_F(TargetFixture, CalleesPreserveTheUpperRegisters) {
   }
 }
 
-// Half registers that share the storage of a reserved one are not free.
+// Aliases of a reserved register aren't free.
 TEST_F(TargetFixture, TemporariesLeaveTheStackPointerAlone) {
   TM->setRegFileMode(RegFile_SinglePool);
   TM->Functions.shareStackPointer();
@@ -140,11 +141,11 @@ TEST_F(TargetFixture, VectorsAreTiedByHints) {
   KGPURI::setRegHint(MRI, V, KGPURI::RegMustVec, 4);
   for (unsigned I = 0; I < 4; ++I)
     EXPECT_EQ(KGPURI::getHintWord(MRI, V + I), I << 8 | (3 - I));
-  // The first tie stays.
+  // An existing vector hint isn't replaced.
   KGPURI::setRegHint(MRI, V, KGPURI::RegMustVec, 2);
   EXPECT_EQ(KGPURI::getVectorHint(MRI, V).getLength(), 4u);
 
-  // A hint has no room for longer ones.
+  // Hints can't encode longer vectors.
   EXPECT_FALSE(sys::runRecoverable(
       [&] { KGPURI::setRegHint(MRI, V + 4, KGPURI::RegAgg, 257); }));
 

@@ -1,7 +1,7 @@
-//===- TablesTest.cpp - What the catalogues become ------------------------===//
+//===- TablesTest.cpp - Generated tables of the target --------------------===//
 //
-// The hardware fixes the counts, which stand here apart from the catalogues: a
-// row that is lost, doubled or typed wrongly shows.
+// The expected counts don't come from the catalogues in tables/, so that lost,
+// duplicate and wrong rows are found.
 //
 //===----------------------------------------------------------------------===//
 
@@ -87,7 +87,7 @@ TEST(OpcodeTable, LayoutsHaveTheirSizes) {
   }
 }
 
-// The encoder, the printer and debug information compute with these.
+// The encoder, the printer and debug information rely on these.
 TEST(RegisterTable, NumbersAndNamesAreFixed) {
   for (auto [Reg, Number, Name] : {std::tuple(unsigned(C0_0), 1, "C0.X"),
                                    {HR47_3, 200, "HR47.W"},

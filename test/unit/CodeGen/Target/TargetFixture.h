@@ -1,4 +1,4 @@
-//===- TargetFixture.h - A machine function of the GPU to work on ---------===//
+//===- TargetFixture.h - Fixture with a machine function --------*- C++ -*-===//
 
 #ifndef KCLC_TEST_CODEGENTARGET_TARGETFIXTURE_H
 #define KCLC_TEST_CODEGENTARGET_TARGETFIXTURE_H
@@ -38,7 +38,7 @@ protected:
     MF->push_back(MBB);
   }
 
-  /// An OpenCL module for the target; \p Text is its IR.
+  /// Parses the IR of an OpenCL module for the target.
   std::unique_ptr<Module> parseModule(const Twine &Text) {
     SMDiagnostic Error;
     std::unique_ptr<Module> Parsed =
