@@ -80,16 +80,20 @@ static bool pack(MachineBasicBlock &Block) {
   for (MachineInstr &MI : Block)
     if (const unsigned Target = getSingleTarget(MI))
       Stores.push_back({Target, unsigned(Stores.size()), &MI});
-  // Stable, so that stores to the same register keep their order.
+  // Stable: of several stores to a register, only the last one may move.
   llvm::stable_sort(Stores, [](const Store &A, const Store &B) {
     return A.Target < B.Target;
   });
+  const auto IsOverwritten = [&](unsigned I) {
+    return I + 1 != Stores.size() && Stores[I].Target == Stores[I + 1].Target;
+  };
   bool Changed = false;
-  for (unsigned I = 0, Length; I != Stores.size(); I += Length) {
+  for (unsigned I = 0, Length; I != Stores.size(); I += std::max(Length, 1u)) {
     SmallVector<MachineInstr *, MaxStores> Group;
     unsigned Last = I;
     for (Length = 0; Length != MaxStores && I + Length != Stores.size() &&
-                     Stores[I + Length].Target == Stores[I].Target + Length;
+                     Stores[I + Length].Target == Stores[I].Target + Length &&
+                     !IsOverwritten(I + Length);
          ++Length) {
       Group.push_back(Stores[I + Length].MI);
       if (Stores[I + Length].Order > Stores[Last].Order)
