@@ -3,7 +3,8 @@
 #include "CodeGen/RegAlloc/OutOfRegisters.h"
 #include "CodeGen/Target/InlineAssembly.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
-#include "llvm/CodeGen/LiveIntervals.h"
+#include "llvm/CodeGen/MachineFunction.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
 
 using namespace llvm;
 
@@ -15,15 +16,12 @@ static void report(MachineFunction &MF, Register Reg) {
   KGPUTargetMachine::get(MF).setCompileStatus(LLC_OutOfRegisters);
 }
 
-void KGPU::reportOutOfRegisters(MachineFunction &MF, Register Reg,
-                                LiveIntervals *Intervals) {
+void KGPU::reportOutOfRegisters(MachineFunction &MF, Register Reg) {
   report(MF, Reg);
   const MachineRegisterInfo &MRI = MF.getRegInfo();
   for (MachineBasicBlock &MBB : MF)
     for (MachineInstr &MI : make_early_inc_range(MBB)) {
       if (!MI.isTerminator()) {
-        if (Intervals && !MI.isDebugInstr())
-          Intervals->RemoveMachineInstrFromMaps(MI);
         MI.eraseFromParent();
         continue;
       }

@@ -10,7 +10,6 @@
 #define KCLC_CODEGEN_REGALLOC_OUTOFREGISTERS_H
 
 namespace llvm {
-class LiveIntervals;
 class MachineFunction;
 class Register;
 
@@ -18,9 +17,8 @@ namespace KGPU {
 
 /// Reports that \p Reg can't be allocated, at the inline assembly that uses
 /// it, if there is any. Deletes all instructions of \p MF but terminators, so
-/// that the following passes get valid code. \p Intervals may be null.
-void reportOutOfRegisters(MachineFunction &MF, Register Reg,
-                          LiveIntervals *Intervals);
+/// that the following passes get valid code.
+void reportOutOfRegisters(MachineFunction &MF, Register Reg);
 
 } // namespace KGPU
 } // namespace llvm

@@ -144,7 +144,7 @@ bool KGPUGlobalRegAlloc::allocateAll() {
     if (isSpillable(G)) {
       spill(G);
     } else if (!repack(G)) {
-      KGPU::reportOutOfRegisters(*MF, G.lead().Reg, nullptr);
+      KGPU::reportOutOfRegisters(*MF, G.lead().Reg);
       Queue = {};
       return false;
     }
