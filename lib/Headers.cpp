@@ -1,1 +1,1 @@
-// Carries a precompiled header that the components share.
+// An empty source file, to which CMake attaches each shared precompiled header.

@@ -1,8 +1,8 @@
-//===- Passes.h - How the file of a pass registers it -----------*- C++ -*-===//
+//===- Passes.h - Register passes -------------------------------*- C++ -*-===//
 //
-// The file of a pass includes this one and registers the class by the macro, so
-// that its name works in `kclc-opt -run=`, `kclc-llc -run-pass=` and
-// `-print-after=`.
+// Source files of passes include this header and register the class with
+// INITIALIZE_PASS. That makes its name available to `kclc-opt -run=`, `kclc-llc
+// -run-pass=` and `-print-after=`.
 //
 //===----------------------------------------------------------------------===//
 
@@ -11,9 +11,9 @@
 
 #include "llvm/Pass.h"
 
-// LLVM's macros define initialize<Class>Pass and leave the declaration to a
-// header. Here they declare it, too: a header with all of them would build
-// every pass anew for each row that Passes.def gets.
+// LLVM's macros define initialize<Class>Pass and expect a declaration in a
+// header. These macros declare it, too: with a common header, every new row in
+// Passes.def would recompile all passes.
 #undef INITIALIZE_PASS_BEGIN
 #define INITIALIZE_PASS_BEGIN(CLASS, ARG, NAME, CFG_ONLY, ANALYSIS)            \
   namespace llvm {                                                             \

@@ -1,4 +1,4 @@
-//===- AddressSpaceAlias.h - Kinds of memory do not overlap -----*- C++ -*-===//
+//===- AddressSpaceAlias.h - Alias analysis by address space ----*- C++ -*-===//
 
 #ifndef KCLC_ANALYSIS_ADDRESSSPACEALIAS_H
 #define KCLC_ANALYSIS_ADDRESSSPACEALIAS_H
@@ -6,9 +6,10 @@
 namespace llvm {
 class ImmutablePass;
 
-/// Tells LLVM's alias analysis that a store to one kind of memory leaves the
-/// others alone, and that nothing writes constant memory, unless the module
-/// says otherwise (Mark::WritesConstants).
+/// Tells alias analysis that accesses to different address spaces don't alias.
+/// Exceptions are generic pointers, and address spaces that the module places
+/// in the same memory. Constant memory is never written, unless the module has
+/// Mark::WritesConstants.
 ImmutablePass *createAddressSpaceAliasPass();
 
 } // namespace llvm

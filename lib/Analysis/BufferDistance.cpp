@@ -1,4 +1,4 @@
-//===- BufferDistance.cpp - What a pointer adds to its buffer -------------===//
+//===- BufferDistance.cpp - Pointers as base plus offset ------------------===//
 
 #include "Analysis/BufferDistance.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -39,10 +39,10 @@ Optional<BufferDistance> BufferDistance::of(Value &Pointer,
   return Distance;
 }
 
-/// Whether \p V takes a constant step that 32 bits can't hold, as a pointer or
-/// already as a number. Sums that lead into a buffer are taken apart into such
-/// a step and others that make up for it: none of them may lose its upper word.
-static bool isLongStep(const Value &V, const DataLayout &DL) {
+/// Whether \p V adds a constant that needs more than 32 bits to a pointer, or
+/// to the integer that becomes one. Address computations can be split into such
+/// an add and others that compensate it: truncating any of them would be wrong.
+static bool addsWideConstant(const Value &V, const DataLayout &DL) {
   const APInt *C;
   if (match(&V, m_IntToPtr(m_Add(m_Value(), m_APInt(C)))))
     return !C->isSignedIntN(32);
@@ -52,10 +52,11 @@ static bool isLongStep(const Value &V, const DataLayout &DL) {
          !Distance.isSignedIntN(32);
 }
 
-/// Whether \p U only says where to read and write, or to get there.
-static Verdict judgeUse(const Use &U) {
+/// Accepts \p U if it is the address of an access. The result of a cast, PHI or
+/// GEP has to be checked in turn.
+static Verdict classifyUse(const Use &U) {
   const auto *I = cast<Instruction>(U.getUser());
-  if (isLongStep(*I, I->getModule()->getDataLayout()))
+  if (addsWideConstant(*I, I->getModule()->getDataLayout()))
     return Verdict::Refused;
   if (isa<GetElementPtrInst, BitCastInst, AddrSpaceCastInst, PHINode>(I))
     return Verdict::Open;
@@ -67,17 +68,18 @@ static Verdict judgeUse(const Use &U) {
   return IsAddress ? Verdict::Accepted : Verdict::Refused;
 }
 
-/// Whether \p V only leads to accesses, in up to four steps. A phi may name the
-/// same address for hundreds of ways: each step has it once.
-static bool isOnlyAddress(const Value &V) {
-  constexpr unsigned MostSteps = 4;
+/// Whether \p V is only used as the address of accesses, through at most four
+/// levels of casts, PHIs and GEPs. The set visits a PHI once per level, even if
+/// hundreds of its incoming values are the same address.
+static bool isOnlyUsedAsAddress(const Value &V) {
+  constexpr unsigned MaxUseDepth = 4;
   SmallPtrSet<const Value *, 8> Addresses;
   Addresses.insert(&V);
-  for (unsigned Step = 0; Step != MostSteps && !Addresses.empty(); ++Step) {
+  for (unsigned Step = 0; Step != MaxUseDepth && !Addresses.empty(); ++Step) {
     SmallPtrSet<const Value *, 8> Next;
     for (const Value *Address : Addresses)
       for (const Use &U : Address->uses())
-        switch (judgeUse(U)) {
+        switch (classifyUse(U)) {
         case Verdict::Refused:
           return false;
         case Verdict::Open:
@@ -93,8 +95,8 @@ static bool isOnlyAddress(const Value &V) {
 
 bool KGPU::isShortDistance(const GetElementPtrInst &GEP) {
   const DataLayout &DL = GEP.getModule()->getDataLayout();
-  return !isLongStep(GEP, DL) &&
-         !isLongStep(*GEP.getPointerOperand()->stripPointerCasts(), DL) &&
-         (isOnlyAddress(GEP) ||
+  return !addsWideConstant(GEP, DL) &&
+         !addsWideConstant(*GEP.getPointerOperand()->stripPointerCasts(), DL) &&
+         (isOnlyUsedAsAddress(GEP) ||
           (GEP.isInBounds() && isa<GlobalVariable>(getUnderlyingObject(&GEP))));
 }

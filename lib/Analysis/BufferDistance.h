@@ -1,4 +1,4 @@
-//===- BufferDistance.h - What a pointer adds to its buffer -----*- C++ -*-===//
+//===- BufferDistance.h - Pointers as base plus offset ----------*- C++ -*-===//
 
 #ifndef KCLC_ANALYSIS_BUFFERDISTANCE_H
 #define KCLC_ANALYSIS_BUFFERDISTANCE_H
@@ -15,25 +15,25 @@ class Value;
 
 namespace KGPU {
 
-/// The pointer of a load, of a store or of a call that loads a component; null
-/// for other instructions.
+/// The pointer operand of a load, a store or a call that loads one component.
+/// Returns null for other instructions.
 Value *getAccessedPointer(Instruction &I);
 
-/// A pointer as the sum of another one and of what GEPs add to it.
+/// A pointer as Base + sum of (index * scale) + Constant, over several GEPs.
 struct BufferDistance {
   Value *Base;
-  /// Indexes, each with the bytes that it counts.
+  /// The scale of each index, in bytes.
   MapVector<Value *, APInt> Steps;
   int64_t Constant;
 
-  /// None for a long row of GEPs: each access would add up anew what they have
-  /// counted on.
+  /// Returns None if the pointer has more than eight variable indexes: every
+  /// access in a long chain of GEPs would visit all GEPs before it again.
   static Optional<BufferDistance> of(Value &Pointer, const DataLayout &DL);
 };
 
-/// Whether 32 bits hold the distance of \p GEP from its base. What is read or
-/// written lies in a buffer of less than 2 GB, but a program may also compute
-/// with addresses of larger ones.
+/// Whether the offset of \p GEP from its base fits into 32 bits. Buffers are
+/// smaller than 2 GB, so that is true if the result is only used as an address.
+/// Programs may also do arithmetic with pointers beyond that range.
 bool isShortDistance(const GetElementPtrInst &GEP);
 
 } // namespace KGPU

@@ -1,12 +1,14 @@
-//===- ConcurrentWrites.h - What others write meanwhile ---------*- C++ -*-===//
+//===- ConcurrentWrites.h - Memory that other work-items may write --------===//
 //
-// Memory that work-items share may change without a store in the code that one
-// of them runs: others run the same code. One sees what they have written when
-// it meets them, at a barrier, a fence, a lock or anything that may hold one.
+// All work-items of a kernel execute the same code. Memory that they share may
+// therefore change without a store between two loads: another work-item may
+// have executed one. Its stores become visible at barriers, fences, atomics,
+// and calls that may contain them.
 //
-// Who keeps or forwards the contents of memory asks here. The alias analyses do
-// as well (Interface/Library/BarrierModRef.cpp): by themselves they know only
-// what a call does, not what others have done until it returns.
+// Passes that forward values through memory have to query these functions.
+// Alias analysis does, too (Interface/Library/BarrierModRef.cpp): by itself it
+// only models the accesses of a call, not those of other work-items before the
+// call returns.
 //
 //===----------------------------------------------------------------------===//
 
@@ -22,13 +24,14 @@ enum class ModRefInfo : uint8_t;
 
 namespace KGPU {
 
-/// Whether others may write where \p Pointer leads. What restrict says of it is
-/// about the pointers of one work-item: all others have the same ones.
+/// Whether other work-items may write to \p Pointer. `restrict` alone doesn't
+/// exclude that: it is a promise about the pointers of one work-item, and all
+/// others have the same ones.
 bool isShared(const Value &Pointer);
 
-/// What others may do to memory that they share by the time \p I is done: a
-/// work-item that meets them sees what they have written, and lets them read
-/// what it has written itself.
+/// How other work-items may access shared memory before \p I completes. Mod:
+/// their stores become visible here. Ref: they may load what this work-item has
+/// stored before.
 ModRefInfo getEffectOfOthers(const Instruction &I);
 
 } // namespace KGPU

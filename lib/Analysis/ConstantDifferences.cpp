@@ -1,4 +1,4 @@
-//===- ConstantDifferences.cpp - Which numbers differ by a constant -------===//
+//===- ConstantDifferences.cpp - Values that differ by a constant ---------===//
 
 #include "Analysis/ConstantDifferences.h"
 #include "llvm/IR/Constants.h"
@@ -10,15 +10,15 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Spreads a number over all bits.
-static uint64_t scatter(uint64_t X) {
+/// Mixes the bits of \p X, as the finalizer of a hash.
+static uint64_t mixBits(uint64_t X) {
   X = (X ^ X >> 30) * 0xBF58476D1CE4E5B9;
   X = (X ^ X >> 27) * 0x94D049BB133111EB;
   return X ^ X >> 31;
 }
 
-LinearForm ConstantDifferences::makeNew() {
-  return {scatter(++NumNew * 0x9E3779B97F4A7C15), 0};
+LinearForm ConstantDifferences::makeUnknown() {
+  return {mixBits(++NumUnknown * 0x9E3779B97F4A7C15), 0};
 }
 
 void ConstantDifferences::add(const BasicBlock &BB) {
@@ -32,12 +32,12 @@ LinearForm ConstantDifferences::get(const Value &V) {
     return {0, Number->getBitWidth() > 64
                    ? Number->getValue().trunc(64).getZExtValue()
                    : uint64_t(Number->getSExtValue())};
-  const auto [Place, IsNew] = Known.try_emplace(&V);
+  const auto [It, IsNew] = Known.try_emplace(&V);
   if (!IsNew)
-    return Place->second;
+    return It->second;
   const LinearForm Form = isa<Operator>(V) && !V.getType()->isVectorTy()
                               ? compute(cast<User>(V))
-                              : makeNew();
+                              : makeUnknown();
   return Known[&V] = Form;
 }
 
@@ -45,7 +45,7 @@ LinearForm ConstantDifferences::compute(const User &Operation) {
   const auto Get = [&](unsigned I) { return get(*Operation.getOperand(I)); };
   switch (Operator::getOpcode(&Operation)) {
   case Instruction::Add:
-  case Instruction::Or: // stands for the sum of numbers without common bits
+  case Instruction::Or: // An add: CodeGen only sees `or` without common bits.
     return Get(0) + Get(1);
   case Instruction::Sub:
     return Get(0) - Get(1);
@@ -68,18 +68,18 @@ LinearForm ConstantDifferences::compute(const User &Operation) {
     return computeAddress(cast<GEPOperator>(Operation));
   case Instruction::Select: {
     const LinearForm Yes = Get(1), No = Get(2);
-    const uint64_t Choice = scatter(Get(0).getHash());
-    return {Choice * (Yes - No).getHash() + No.Variable, No.Constant};
+    const uint64_t Condition = mixBits(Get(0).getHash());
+    return {Condition * (Yes - No).getHash() + No.Variable, No.Constant};
   }
   case Instruction::Load:
   case Instruction::Call:
   case Instruction::PHI:
   case Instruction::Alloca:
-    return makeNew();
+    return makeUnknown();
   default:
     return isa<BinaryOperator, CmpInst, ConstantExpr>(Operation)
                ? combine(Operation)
-               : makeNew();
+               : makeUnknown();
   }
 }
 
@@ -87,10 +87,10 @@ LinearForm ConstantDifferences::combine(const User &Operation) {
   uint64_t Hash = Operator::getOpcode(&Operation);
   if (const auto *Compare = dyn_cast<CmpInst>(&Operation))
     Hash += Compare->getPredicate() << 8;
-  // A constant of the operand doesn't make up for another operation.
-  Hash = scatter(Hash);
+  // So that opcode + 1 and operand - 1 don't give the same hash.
+  Hash = mixBits(Hash);
   for (const Value *Operand : Operation.operand_values())
-    Hash = scatter(Hash + get(*Operand).getHash());
+    Hash = mixBits(Hash + get(*Operand).getHash());
   return {Hash, 0};
 }
 

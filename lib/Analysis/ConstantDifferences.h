@@ -1,10 +1,12 @@
-//===- ConstantDifferences.h - Which numbers differ by a constant ---------===//
+//===- ConstantDifferences.h - Values that differ by a constant -*- C++ -*-===//
 //
-// Every value of a function is worked out once with a random number for each
-// that is not known (random interpretation). Sums that are equal then have
-// equal results, whatever they are written like, and others next to never.
-// Questions that scalar evolution answers in a thousand steps take a comparison
-// here. It is no proof, though: numbers count as if they never overflowed.
+// Finds values that differ only by a constant, such as x * 4 + y and y + 4 * (x
+// + 2), by random interpretation: every value is evaluated once, with a random
+// number for each unknown input. Equal expressions then have equal results,
+// whatever their form, and different ones practically never do.
+//
+// A comparison is much cheaper than the difference of two SCEVs, which may take
+// a thousand steps. But it is no proof: the arithmetic ignores overflow.
 //
 //===----------------------------------------------------------------------===//
 
@@ -22,7 +24,7 @@ class Value;
 
 namespace KGPU {
 
-/// Values that differ by a constant have the same variable part.
+/// A value as a variable part plus a constant, both evaluated modulo 2^64.
 struct LinearForm {
   uint64_t Variable = 0, Constant = 0;
 
@@ -37,7 +39,7 @@ struct LinearForm {
                 Constant * Other.Variable,
             Constant * Other.Constant};
   }
-  /// Stands for the whole value.
+  /// The hash of the whole value.
   uint64_t getHash() const { return Variable + Constant; }
 };
 
@@ -45,21 +47,23 @@ class ConstantDifferences {
 public:
   explicit ConstantDifferences(const DataLayout &Layout) : Layout(Layout) {}
 
-  /// Blocks come after those that dominate them.
+  /// Evaluates \p BB. Dominating blocks have to be added first.
   void add(const BasicBlock &BB);
-  /// Values that are not known yet are unlike all others.
+  /// The form of \p V. Values that haven't been evaluated are different from
+  /// all others.
   LinearForm get(const Value &V);
 
 private:
   LinearForm compute(const User &Operation);
   LinearForm computeAddress(const GEPOperator &Address);
-  /// For what is no sum: equal operations have equal results.
+  /// Hashes a non-linear operation: equal opcodes and operands give equal
+  /// forms.
   LinearForm combine(const User &Operation);
-  LinearForm makeNew();
+  LinearForm makeUnknown();
 
   const DataLayout &Layout;
   DenseMap<const Value *, LinearForm> Known;
-  uint64_t NumNew = 0;
+  uint64_t NumUnknown = 0;
 };
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- DispatchUniformity.cpp - Values of a whole dispatch ----------------===//
+//===- DispatchUniformity.cpp - Values uniform across a dispatch ----------===//
 
 #include "Analysis/DispatchUniformity.h"
 #include "Analysis/UniformitySources.h"

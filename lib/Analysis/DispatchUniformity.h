@@ -1,7 +1,8 @@
-//===- DispatchUniformity.h - Values of a whole dispatch --------*- C++ -*-===//
+//===- DispatchUniformity.h - Values uniform across a dispatch --*- C++ -*-===//
 //
-// Much that a kernel computes depends on its arguments and on the range only:
-// every work-item gets the same.
+// Finds computations that depend only on kernel arguments and the size of the
+// range, such as n / get_global_size(0). They have the same result in all
+// work-items, so the preamble can compute them once.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,9 +17,9 @@ class Instruction;
 
 namespace KGPU {
 
-/// The instructions of \p Kernel whose value is equal for all work-items of a
-/// dispatch, wherever one of them computes it; operands come first. PHI nodes
-/// are missing: they also depend on the path.
+/// The instructions of \p Kernel with the same result in all work-items of a
+/// dispatch, operands first. PHI nodes are never included, since their value
+/// depends on the path, too.
 SetVector<Instruction *> findDispatchValues(Function &Kernel);
 
 } // namespace KGPU

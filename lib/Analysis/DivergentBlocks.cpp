@@ -1,4 +1,4 @@
-//===- DivergentBlocks.cpp - Where work-items diverge ---------------------===//
+//===- DivergentBlocks.cpp - Blocks that only some work-items execute -----===//
 
 #include "Analysis/DivergentBlocks.h"
 #include "Analysis/Uniformity.h"
@@ -10,9 +10,9 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Whether all go to the same block from \p End, which reads its condition
-/// first.
-static bool goTogether(const Instruction &End, const Uniformity &Values) {
+/// Whether all work-items branch to the same successor. Operand 0 of the
+/// terminator is its condition.
+static bool isUniformBranch(const Instruction &End, const Uniformity &Values) {
   return End.getNumSuccessors() < 2 || Values.isUniform(End.getOperandUse(0));
 }
 
@@ -20,21 +20,22 @@ SmallPtrSet<const BasicBlock *, 16> KGPU::findDivergentBlocks(Function &F) {
   const Uniformity Values(F, Uniformity::Dispatch);
   PostDominatorTree PostDominators(F);
   SmallPtrSet<const BasicBlock *, 16> Divergent;
-  /// By the block where all meet again. Work-items that part in an outer loop
-  /// run on where those from an inner one have met.
+  /// The blocks visited for each join, which is where a search stops. An outer
+  /// branch has a later join, so its search has to pass the join of an inner
+  /// one.
   DenseMap<const BasicBlock *, SmallPtrSet<const BasicBlock *, 8>> Reached;
   for (const BasicBlock &Block : F) {
-    if (goTogether(*Block.getTerminator(), Values))
+    if (isUniformBranch(*Block.getTerminator(), Values))
       continue;
-    // All meet again where every path leads.
+    // The work-items reconverge at the immediate post-dominator.
     const DomTreeNode *Node = PostDominators.getNode(&Block);
-    const BasicBlock *Meeting =
+    const BasicBlock *Join =
         Node && Node->getIDom() ? Node->getIDom()->getBlock() : nullptr;
-    auto &Known = Reached[Meeting];
+    auto &Visited = Reached[Join];
     SmallVector<const BasicBlock *, 8> Work(successors(&Block));
     while (!Work.empty()) {
       const BasicBlock *Next = Work.pop_back_val();
-      if (Next == Meeting || !Known.insert(Next).second)
+      if (Next == Join || !Visited.insert(Next).second)
         continue;
       Divergent.insert(Next);
       append_range(Work, successors(Next));

@@ -11,8 +11,8 @@ class Function;
 
 namespace KGPU {
 
-/// The blocks that some work-items of a dispatch may run through without
-/// others: a branch decides about them whose condition is not the same for all.
+/// The blocks of \p F that only some work-items of a dispatch may execute:
+/// those between a divergent branch and its immediate post-dominator.
 SmallPtrSet<const BasicBlock *, 16> findDivergentBlocks(Function &F);
 
 } // namespace KGPU

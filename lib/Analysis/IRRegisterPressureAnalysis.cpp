@@ -1,4 +1,4 @@
-//===- IRRegisterPressureAnalysis.cpp - Registers that IR needs -----------===//
+//===- IRRegisterPressureAnalysis.cpp - Estimate register pressure in IR --===//
 
 #include "Analysis/IRRegisterPressureAnalysis.h"
 #include "Passes.h"
@@ -13,7 +13,8 @@ using namespace llvm;
 
 using ValueSet = SmallPtrSet<const Instruction *, 16>;
 
-/// Values of 16 bits and less share registers in pairs.
+/// The 32-bit registers for \p Values. Two 16-bit values share one, and smaller
+/// types use 16 bits, too.
 static unsigned calculateRegisterPressure(const ValueSet &Values) {
   unsigned Bits = 0;
   for (const Instruction *I : Values) {
@@ -26,8 +27,9 @@ static unsigned calculateRegisterPressure(const ValueSet &Values) {
 }
 
 namespace {
-/// The values from other blocks that each block uses or that live through it.
-/// What a PHI node reads counts in its own block and in the one before.
+/// The live-ins of each block. A value that a PHI node uses counts as live-in
+/// both in the block of the PHI and in the incoming block, even if it is
+/// defined there.
 class LiveValues {
 public:
   explicit LiveValues(Function &F);
@@ -35,7 +37,7 @@ public:
   ValueSet out(const BasicBlock &Block);
 
 private:
-  void followUp(const Instruction &Value, const BasicBlock *From);
+  void addLiveRange(const Instruction &Value, const BasicBlock *From);
 
   DenseMap<const BasicBlock *, ValueSet> Live;
 };
@@ -64,8 +66,8 @@ FunctionPass *llvm::createIRRegisterPressureAnalysisPass() {
 //===----------------------------------------------------------------------===//
 
 LiveValues::LiveValues(Function &F) {
-  DenseMap<const BasicBlock *, ValueSet> ReadByPHIs;
-  // From the end: what never comes there needs nothing.
+  DenseMap<const BasicBlock *, ValueSet> UsedByPHIs;
+  // Backwards from the last block: blocks that don't reach it need no values.
   for (const BasicBlock *Block : inverse_depth_first(&F.back()))
     for (const Instruction &I : *Block)
       for (const Use &Operand : I.operands()) {
@@ -73,25 +75,26 @@ LiveValues::LiveValues(Function &F) {
         if (!Value || Value->getParent() == Block)
           continue;
         if (const auto *PHI = dyn_cast<PHINode>(&I)) {
-          ReadByPHIs[Block].insert(Value);
-          followUp(*Value, PHI->getIncomingBlock(Operand));
+          UsedByPHIs[Block].insert(Value);
+          addLiveRange(*Value, PHI->getIncomingBlock(Operand));
         } else {
-          followUp(*Value, Block);
+          addLiveRange(*Value, Block);
         }
       }
-  for (const auto &[Block, Values] : ReadByPHIs)
+  for (const auto &[Block, Values] : UsedByPHIs)
     Live[Block].insert(Values.begin(), Values.end());
 }
 
-void LiveValues::followUp(const Instruction &Value, const BasicBlock *From) {
+void LiveValues::addLiveRange(const Instruction &Value,
+                              const BasicBlock *From) {
   SmallVector<const BasicBlock *, 8> Blocks{From};
   while (!Blocks.empty()) {
     const BasicBlock *Block = Blocks.pop_back_val();
     if (!Live[Block].insert(&Value).second || Block == Value.getParent())
       continue;
-    for (const BasicBlock *Before : predecessors(Block))
-      if (Before != Value.getParent())
-        Blocks.push_back(Before);
+    for (const BasicBlock *Pred : predecessors(Block))
+      if (Pred != Value.getParent())
+        Blocks.push_back(Pred);
   }
 }
 
@@ -106,7 +109,7 @@ ValueSet LiveValues::out(const BasicBlock &Block) {
 // Figures
 //===----------------------------------------------------------------------===//
 
-/// The most registers at any place of \p Block, behind which \p Live are alive.
+/// The maximum pressure in \p Block. \p Live are its live-outs.
 static unsigned findPeak(const BasicBlock &Block, ValueSet Live) {
   unsigned Peak = 0;
   for (const Instruction &I : reverse(Block)) {
@@ -120,7 +123,7 @@ static unsigned findPeak(const BasicBlock &Block, ValueSet Live) {
   return Peak;
 }
 
-static MDNode *describe(const BasicBlock &Block, LiveValues &Live) {
+static MDNode *createRecord(const BasicBlock &Block, LiveValues &Live) {
   const ValueSet &In = Live.in(&Block);
   ValueSet Through, Defined;
   for (const Instruction *I : Live.out(Block)) {
@@ -131,9 +134,9 @@ static MDNode *describe(const BasicBlock &Block, LiveValues &Live) {
   }
   const unsigned ForThrough = calculateRegisterPressure(Through),
                  ForDefined = calculateRegisterPressure(Defined);
-  ValueSet Behind = Through;
-  Behind.insert(Defined.begin(), Defined.end());
-  const unsigned Peak = findPeak(Block, std::move(Behind));
+  ValueSet LiveOut = Through;
+  LiveOut.insert(Defined.begin(), Defined.end());
+  const unsigned Peak = findPeak(Block, std::move(LiveOut));
 
   LLVMContext &Context = Block.getContext();
   SmallVector<Metadata *, 6> Record{MDString::get(Context, Block.getName())};
@@ -148,9 +151,9 @@ bool IRRegisterPressureAnalysis::runOnFunction(Function &F) {
   LiveValues Live(F);
   SmallVector<Metadata *, 16> Record{ValueAsMetadata::get(&F)};
   for (const BasicBlock &Block : F)
-    Record.push_back(describe(Block, Live));
+    Record.push_back(createRecord(Block, Live));
 
-  // In place of what an earlier run has found.
+  // Replaces the record of an earlier run.
   NamedMDNode *Records =
       F.getParent()->getOrInsertNamedMetadata("kgpu.ir.register.pressure");
   SmallVector<MDNode *, 16> Others;

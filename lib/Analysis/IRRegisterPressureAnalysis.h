@@ -1,14 +1,15 @@
-//===- IRRegisterPressureAnalysis.h - Registers that IR needs ---*- C++ -*-===//
+//===- IRRegisterPressureAnalysis.h - Estimate register pressure in IR ----===//
 //
-// Estimates how many registers of 32 bits the values need that are alive in a
-// block, long before code is generated. The option -irpressure-after asks for
-// it, to follow the figures through the passes. The module holds the last ones:
+// Estimates how many 32-bit registers the live values of each block need, from
+// IR. The option -irpressure-after runs it after the passes that it names, to
+// compare their effect. The module contains the latest results:
 //
 //   !kgpu.ir.register.pressure = !{!0}       one record for each function
-//   !0 = !{void ()* @f, !1, ...}             and in it one for each block:
-//   !1 = !{!"name", i32 most at once, i32 used here from elsewhere or live
-//          through, i32 live through, i32 the first less the third and last,
-//          i32 defined here and live behind it}
+//   !0 = !{void ()* @f, !1, ...}             with one record for each block:
+//   !1 = !{!"name", i32 peak, i32 live-in, i32 live-through,
+//          i32 peak - live-through - last, i32 defined here and live-out}
+//
+// Live-in includes the values that PHI nodes of the block use.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,4 +1,4 @@
-//===- IndexOffsets.cpp - Constants in indexes ----------------------------===//
+//===- IndexOffsets.cpp - Constant offsets inside index arithmetic --------===//
 
 #include "Analysis/IndexOffsets.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -17,9 +17,10 @@ bool KGPU::isSum(const Value &V, const DataLayout &DL) {
           haveNoCommonBitsSet(X, Y, DL));
 }
 
-/// Whether \p Sum is the same in more bits, where it adds \p C.
-static bool keepsTerms(const Operator &Sum, const APInt &C,
-                       Instruction::CastOps Extension, const DataLayout &DL) {
+/// Whether ext(x + C) == ext(x) + C, where \p Sum is x + C.
+static bool canExtendOperands(const Operator &Sum, const APInt &C,
+                              Instruction::CastOps Extension,
+                              const DataLayout &DL) {
   const bool IsUnsigned = Extension == Instruction::ZExt;
   if (Sum.getOpcode() == Instruction::Or || (IsUnsigned && C.isNegative()))
     return C.isNonNegative();
@@ -42,7 +43,8 @@ IndexOffset IndexOffset::of(Value &Index, const DataLayout &DL) {
                 match(V, m_Or(m_Value(X), m_APInt(C)))) &&
                C->isSignedIntN(32) && isSum(*V, DL) &&
                (!Result.Extension ||
-                keepsTerms(cast<Operator>(*V), *C, *Result.Extension, DL))) {
+                canExtendOperands(cast<Operator>(*V), *C, *Result.Extension,
+                                  DL))) {
       Result.Variable = X;
       Result.Constant += C->getSExtValue();
     } else {
@@ -51,8 +53,8 @@ IndexOffset IndexOffset::of(Value &Index, const DataLayout &DL) {
   }
 }
 
-/// What \p V does with its second operand: 1 adds it, -1 subtracts it, and 0 is
-/// anything else.
+/// 1 if \p V adds its second operand, -1 if it subtracts it, and 0 for all
+/// other values.
 static int getSign(const Value &V, const DataLayout &DL, unsigned Depth) {
   constexpr unsigned MaxDepth = 6;
   if (Depth > MaxDepth)

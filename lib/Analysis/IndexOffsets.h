@@ -1,7 +1,8 @@
-//===- IndexOffsets.h - Constants in indexes --------------------*- C++ -*-===//
+//===- IndexOffsets.h - Constant offsets inside index arithmetic ----------===//
 //
-// The index of a[x + 5] is often the extension of a sum. A constant may only
-// leave it if the sum does not wrap in its own width:
+// Splits the constant off an index, so that it can become the offset of an
+// access: a[x + 5] is (a + 5)[x]. If the index is an extension of the add, that
+// is only legal if the add doesn't overflow its own width:
 //
 //   a[(char)(x + 5)]   !=   (a + 5)[(char)x]
 //
@@ -19,10 +20,10 @@ class IRBuilderBase;
 
 namespace KGPU {
 
-/// Whether \p V is the sum of its operands. Without common bits `or` adds, too.
+/// Whether \p V is an add, or an `or` of operands without common bits.
 bool isSum(const Value &V, const DataLayout &DL);
 
-/// An index as the sum of a variable, extended or not, and a constant.
+/// An index as Constant plus a variable, which Extension widens if present.
 struct IndexOffset {
   Value *Variable;
   Optional<Instruction::CastOps> Extension;
@@ -31,12 +32,12 @@ struct IndexOffset {
   static IndexOffset of(Value &Index, const DataLayout &DL);
 };
 
-/// Adds up the constants among all terms of \p Sum. Only as many bits count as
-/// the sum has.
+/// The sum of all constants in a tree of adds and subtracts. Only its low bits
+/// are valid, as many as \p Sum has.
 uint64_t addConstants(const Value &Sum, const DataLayout &DL,
                       unsigned Depth = 0);
 
-/// Adds up the other terms.
+/// Rebuilds the same tree without its constants.
 Value *addVariables(Value &Sum, const DataLayout &DL, IRBuilderBase &B,
                     unsigned Depth = 0);
 

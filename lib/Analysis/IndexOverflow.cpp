@@ -1,4 +1,4 @@
-//===- IndexOverflow.cpp - Sums in an index that overflow -----------------===//
+//===- IndexOverflow.cpp - Overflow in index arithmetic -------------------===//
 
 #include "Analysis/IndexOverflow.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -31,7 +31,7 @@ bool KGPU::canOverflow(const Value &V, unsigned Bits, const DataLayout &DL) {
   if (!Operation)
     return false;
   const unsigned Width = V.getType()->getScalarSizeInBits();
-  // The flag says nothing about an address of fewer bits.
+  // nsw refers to the type of V, which may be wider than an address.
   return (Width > Bits && ComputeNumSignBits(&V, DL) <= Width - Bits) ||
          (!Operation->hasNoSignedWrap() && canLoseBits(*Operation, DL));
 }

@@ -1,10 +1,11 @@
-//===- IndexOverflow.h - Sums in an index that overflow ---------*- C++ -*-===//
+//===- IndexOverflow.h - Overflow in index arithmetic -----------*- C++ -*-===//
 //
-// Sums and products in an index may overflow and still lead to an element: with
-// x of 0x55555555, p[(int)(x * 3)] is p[-1]. Then the terms don't tell where it
-// is, nor its distance from others.
+// An index may overflow and still be valid: with x = 0x55555555, p[(int)(x *
+// 3)] is p[-1]. Splitting such an index into its terms would give another
+// address.
 //
-// All who take an index apart ask here whether they may.
+// Passes that split or compare indexes have to query canOverflow for each
+// operation in them.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,9 +18,8 @@ class Value;
 
 namespace KGPU {
 
-/// Whether \p V, a term of an index, is a sum, a difference, a product or a
-/// shift that can overflow \p Bits, the width of an address. Asks about this
-/// operation alone, not about its operands.
+/// Whether \p V is an add, subtract, multiply or shift that can overflow in \p
+/// Bits, the width of an address. Doesn't look at its operands.
 bool canOverflow(const Value &V, unsigned Bits, const DataLayout &DL);
 
 } // namespace KGPU

@@ -1,6 +1,7 @@
-//===- IndexSigns.h - Indexes that are never negative -----------*- C++ -*-===//
+//===- IndexSigns.h - Lower bounds of indexes -------------------*- C++ -*-===//
 //
-// A distance that is added to a 64-bit address costs less if it has no sign.
+// Proves that an index isn't negative, or not below another constant. Adding a
+// zero-extended offset to a 64-bit address is cheaper than a sign-extended one.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,13 +18,13 @@ class Value;
 
 namespace KGPU {
 
-/// Whether \p Index, of an element in a buffer, is known to have no sign. Takes
-/// for granted that no buffer has 2 GB, and thus as many elements.
+/// Whether \p Index, of an element in a buffer, is never negative. Assumes that
+/// buffers are smaller than 2 GB, so that they have fewer than 2^31 elements.
 bool isNonNegativeIndex(const Value &Index, const DataLayout &DL);
 
-/// Whether \p Index is \p Least or more where \p Block uses it: the branches
-/// that lead there count, too.
-bool isIndexAtLeast(const Value &Index, int64_t Least, const DataLayout &DL,
+/// Whether \p Index is at least \p Min in \p Block. Also uses the conditions of
+/// dominating branches.
+bool isIndexAtLeast(const Value &Index, int64_t Min, const DataLayout &DL,
                     const BasicBlock &Block, const DominatorTree &DT);
 
 } // namespace KGPU

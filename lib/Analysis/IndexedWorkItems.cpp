@@ -1,4 +1,4 @@
-//===- IndexedWorkItems.cpp - Dimensions that index memory ----------------===//
+//===- IndexedWorkItems.cpp - Dimensions whose global IDs index memory ----===//
 
 #include "Analysis/IndexedWorkItems.h"
 #include "IR/AddressSpaces.h"
@@ -21,47 +21,49 @@ static constexpr unsigned NumDimensions = 3,
                           SmallBits = 30;
 
 namespace {
-/// What a way through the kernel tells of values.
-struct Facts {
+/// Properties of the path that reaches a block.
+struct PathFacts {
   const DataLayout &DL;
-  /// Null once a loop has started its second iteration.
+  /// Null if a back edge has been taken.
   const DominatorTree *FirstIterations;
 };
 } // namespace
 
-/// The start of a counter; null for what several ways bring.
-static const Value *getStart(const PHINode &Phi, const DominatorTree &DT) {
+/// The initial value of an induction variable. Returns null if there are
+/// several.
+static const Value *getStartValue(const PHINode &Phi, const DominatorTree &DT) {
   const Value *Start = nullptr;
-  for (const BasicBlock *Before : Phi.blocks())
-    if (!DT.dominates(Phi.getParent(), Before)) {
+  for (const BasicBlock *Pred : Phi.blocks())
+    if (!DT.dominates(Phi.getParent(), Pred)) {
       if (Start)
         return nullptr;
-      Start = Phi.getIncomingValueForBlock(Before);
+      Start = Phi.getIncomingValueForBlock(Pred);
     }
   return Start;
 }
 
-/// Null for what isn't constant, as counters are in first iterations.
-static Constant *getConstant(const Value &V, const Facts &Known,
+/// Returns null if \p V isn't constant. Induction variables are, on a path
+/// without a back edge.
+static Constant *getConstant(const Value &V, const PathFacts &Known,
                              unsigned Depth = 0) {
-  constexpr unsigned MostLevels = 4;
+  constexpr unsigned MaxDepth = 4;
   if (isa<Constant>(V))
     return const_cast<Constant *>(cast<Constant>(&V));
-  if (!Known.FirstIterations || Depth == MostLevels)
+  if (!Known.FirstIterations || Depth == MaxDepth)
     return nullptr;
   if (const auto *Phi = dyn_cast<PHINode>(&V)) {
-    const Value *Start = getStart(*Phi, *Known.FirstIterations);
+    const Value *Start = getStartValue(*Phi, *Known.FirstIterations);
     return Start ? getConstant(*Start, Known, Depth + 1) : nullptr;
   }
   if (!isa<BinaryOperator, ICmpInst>(V))
     return nullptr;
   const auto &I = cast<Instruction>(V);
-  // One side may be enough, as in 0 * width.
+  // One constant operand may be enough, as in 0 * width.
   Value *Sides[2];
   for (const unsigned Side : {0, 1}) {
     Value *Operand = I.getOperand(Side);
-    Constant *Number = getConstant(*Operand, Known, Depth + 1);
-    Sides[Side] = Number ? Number : Operand;
+    Constant *C = getConstant(*Operand, Known, Depth + 1);
+    Sides[Side] = C ? C : Operand;
   }
   const auto *Compare = dyn_cast<ICmpInst>(&I);
   return dyn_cast_or_null<Constant>(
@@ -70,20 +72,21 @@ static Constant *getConstant(const Value &V, const Facts &Known,
               : SimplifyBinOp(I.getOpcode(), Sides[0], Sides[1], Known.DL));
 }
 
-static bool isSmallNumber(const Value &V, const Facts &Known) {
-  const auto *Number = dyn_cast_or_null<ConstantInt>(getConstant(V, Known));
-  return Number && Number->getValue().isSignedIntN(SmallBits);
+static bool isSmallConstant(const Value &V, const PathFacts &Known) {
+  const auto *C = dyn_cast_or_null<ConstantInt>(getConstant(V, Known));
+  return C && C->getValue().isSignedIntN(SmallBits);
 }
 
-/// What \p V is but for a small constant and a factor, neither of which turns
-/// large numbers into small ones.
-static const Value &getCount(const Value &V, const Facts &Known) {
+/// Strips extensions, small constant addends and constant factors from \p V.
+/// None of them can turn a large value into a small one.
+static const Value &stripScaleAndOffset(const Value &V,
+                                        const PathFacts &Known) {
   const Value *Count = &V, *X, *Y;
   const APInt *C;
   while (match(Count, m_ZExtOrSExt(m_Value(X))) ||
          (match(Count, m_Add(m_Value(X), m_Value(Y))) &&
-          (isSmallNumber(*Y, Known) ||
-           (std::swap(X, Y), isSmallNumber(*Y, Known)))) ||
+          (isSmallConstant(*Y, Known) ||
+           (std::swap(X, Y), isSmallConstant(*Y, Known)))) ||
          ((match(Count, m_Sub(m_APInt(C), m_Value(X))) ||
            (match(Count, m_Or(m_Value(X), m_APInt(C))) &&
             MaskedValueIsZero(X, *C, Known.DL))) &&
@@ -94,10 +97,11 @@ static const Value &getCount(const Value &V, const Facts &Known) {
   return *Count;
 }
 
-/// The dimension in which \p Index counts work-items, as a bit. With two of
-/// them, or a stride that may be 0, large numbers could make a small one.
-static unsigned getDimension(const Value &Index, const Facts &Known) {
-  const auto *Call = dyn_cast<CallInst>(&getCount(Index, Known));
+/// A bit for the dimension if \p Index is its global ID, scaled and offset by
+/// constants; otherwise 0. Large IDs could cancel out in a sum of two, or with
+/// a stride that may be 0.
+static unsigned getDimension(const Value &Index, const PathFacts &Known) {
+  const auto *Call = dyn_cast<CallInst>(&stripScaleAndOffset(Index, Known));
   const auto *Dimension =
       Call && KGPU::getIntrinsicID(*Call) == Intrinsic::opencl_get_global_id
           ? dyn_cast<ConstantInt>(Call->getArgOperand(0))
@@ -107,14 +111,15 @@ static unsigned getDimension(const Value &Index, const Facts &Known) {
              : 0;
 }
 
-/// The dimensions that count elements on the way to \p Pointer: each step stays
-/// within the object.
-static unsigned getDimensions(const Value *Pointer, const Facts &Known) {
-  // Each of thousands of accesses may begin where the last one was.
-  constexpr unsigned MostSteps = 64;
+/// The dimensions whose ID is an index of \p Pointer. Only looks through
+/// inbounds GEPs, each of which stays within the object.
+static unsigned getDimensions(const Value *Pointer, const PathFacts &Known) {
+  // Avoids quadratic time if each of thousands of accesses is based on the one
+  // before.
+  constexpr unsigned MaxSteps = 64;
   unsigned Dimensions = 0, Steps = 0;
   while (const auto *Step = dyn_cast<Operator>(Pointer)) {
-    if (++Steps > MostSteps)
+    if (++Steps > MaxSteps)
       return 0;
     const auto *GEP = dyn_cast<GEPOperator>(Step);
     if (GEP && GEP->isInBounds())
@@ -127,8 +132,10 @@ static unsigned getDimensions(const Value *Pointer, const Facts &Known) {
   return isa<Argument, GlobalVariable>(Pointer) ? Dimensions : 0;
 }
 
-/// Pixels outside of an image can't be written.
-static unsigned getDimensionsOfPixel(const CallInst &Call, const Facts &Known) {
+/// The dimensions whose ID is a coordinate of an image store. Stores outside of
+/// an image have no effect.
+static unsigned getDimensionsOfPixel(const CallInst &Call,
+                                     const PathFacts &Known) {
   if (KGPU::getIntrinsicID(Call) != Intrinsic::kgpu_image_store)
     return 0;
   unsigned Dimensions = 0;
@@ -140,15 +147,15 @@ static unsigned getDimensionsOfPixel(const CallInst &Call, const Facts &Known) {
   return Dimensions;
 }
 
-/// The dimensions in which work-items that come through \p Block count what
-/// they reach.
-static unsigned getDimensions(const BasicBlock &Block, const Facts &Known) {
+/// The dimensions whose ID indexes memory or pixels that \p Block accesses.
+static unsigned getDimensions(const BasicBlock &Block, const PathFacts &Known) {
   unsigned Dimensions = 0;
   for (const Instruction &I : Block) {
     if (const Value *Pointer = getLoadStorePointerOperand(&I)) {
       const Type *Element =
           Pointer->getType()->getNonOpaquePointerElementType();
-      // Only bytes can be so many, where pointers are long.
+      // With 64-bit pointers, a buffer can have 2^31 elements if they are
+      // bytes.
       if (Known.DL.getPointerSize(GLOBAL_ADDR_SPACE) == 4 ||
           !Element->isIntegerTy(8))
         Dimensions |= getDimensions(Pointer, Known);
@@ -165,8 +172,9 @@ static bool hasEffect(const BasicBlock &Block) {
   });
 }
 
-/// Whether the least of all numbers of work-items, as a signed one, passes.
-static bool isUpperLimit(Value &Condition, const Facts &Known) {
+/// Whether \p Condition is a signed upper bound of a global ID, or several:
+/// negative IDs pass.
+static bool isUpperLimit(Value &Condition, const PathFacts &Known) {
   const auto Tests = KGPU::getParts(Condition, KGPU::splitAnd);
   return Tests && all_of(*Tests, [&](const Value *Test) {
            ICmpInst::Predicate Predicate;
@@ -180,58 +188,60 @@ static bool isUpperLimit(Value &Condition, const Facts &Known) {
 }
 
 namespace {
-/// How work-items come to a block.
-struct Way {
+/// A path from the entry to Block.
+struct Path {
   const BasicBlock *Block;
-  /// The dimensions that have counted nothing yet.
-  unsigned Left;
-  /// Whether they have done nothing but to stay behind an upper limit. Nobody
-  /// learns of their numbers then.
+  /// The dimensions whose ID hasn't been an index yet.
+  unsigned Unproven;
+  /// Whether these work-items had no effect, and only diverged by failing upper
+  /// bounds. It doesn't matter how many they are.
   bool IsIdle;
-  /// Whether no loop has started its second iteration.
-  bool IsFirst;
+  /// Whether the path has no back edge.
+  bool InFirstIteration;
 };
 } // namespace
 
 unsigned KGPU::getIndexedDimensions(const Function &F) {
-  // What a function gets may differ by work-item.
+  // Arguments of other functions may differ between work-items.
   if (!isOpenclKernelFunction(F))
     return 0;
   const DominatorTree DT(const_cast<Function &>(F));
   const DataLayout &DL = F.getParent()->getDataLayout();
   unsigned Indexed = AllDimensions;
-  /// What was left on any way to a block, idle or not, in first iterations or
-  /// not.
-  DenseMap<const BasicBlock *, std::array<std::array<unsigned, 2>, 2>> Before;
-  SmallVector<Way, 16> Work = {{&F.getEntryBlock(), AllDimensions, true, true}};
+  /// The unproven dimensions of all paths visited so far to a block, by
+  /// InFirstIteration and IsIdle.
+  DenseMap<const BasicBlock *, std::array<std::array<unsigned, 2>, 2>> Visited;
+  SmallVector<Path, 16> Work = {
+      {&F.getEntryBlock(), AllDimensions, true, true}};
   while (!Work.empty() && Indexed) {
-    Way W = Work.pop_back_val();
-    unsigned &Seen = Before[W.Block][W.IsFirst][W.IsIdle];
-    W.Left &= ~Seen;
-    Seen |= W.Left;
-    const Facts Known{DL, W.IsFirst ? &DT : nullptr};
-    if (W.Left)
-      W.Left &= ~getDimensions(*W.Block, Known) & Indexed;
-    if (!W.Left)
+    Path P = Work.pop_back_val();
+    unsigned &Seen = Visited[P.Block][P.InFirstIteration][P.IsIdle];
+    P.Unproven &= ~Seen;
+    Seen |= P.Unproven;
+    const PathFacts Known{DL, P.InFirstIteration ? &DT : nullptr};
+    if (P.Unproven)
+      P.Unproven &= ~getDimensions(*P.Block, Known) & Indexed;
+    if (!P.Unproven)
       continue;
-    W.IsIdle &= !hasEffect(*W.Block);
-    const Instruction *End = W.Block->getTerminator();
-    if (isa<ReturnInst>(End) && !W.IsIdle)
-      Indexed &= ~W.Left;
+    P.IsIdle &= !hasEffect(*P.Block);
+    const Instruction *End = P.Block->getTerminator();
+    if (isa<ReturnInst>(End) && !P.IsIdle)
+      Indexed &= ~P.Unproven;
     const auto *Branch = dyn_cast<BranchInst>(End);
-    const bool Chooses = Branch && Branch->isConditional();
+    const bool IsConditional = Branch && Branch->isConditional();
     const bool IsLimited =
-        Chooses && isUpperLimit(*Branch->getCondition(), Known);
-    const Constant *Choice =
-        Chooses ? getConstant(*Branch->getCondition(), Known) : nullptr;
+        IsConditional && isUpperLimit(*Branch->getCondition(), Known);
+    const Constant *KnownCondition =
+        IsConditional ? getConstant(*Branch->getCondition(), Known) : nullptr;
     for (unsigned N = 0; N != End->getNumSuccessors(); ++N) {
       const BasicBlock *Next = End->getSuccessor(N);
-      if (Choice && (N == 0 ? Choice->isNullValue() : Choice->isOneValue()))
+      if (KnownCondition && (N == 0 ? KnownCondition->isNullValue()
+                                    : KnownCondition->isOneValue()))
         continue;
-      Work.push_back({Next, W.Left,
-                      W.IsIdle && (End->getNumSuccessors() == 1 || Choice ||
-                                   (IsLimited && N == 1)),
-                      W.IsFirst && !DT.dominates(Next, W.Block)});
+      Work.push_back({Next, P.Unproven,
+                      P.IsIdle && (End->getNumSuccessors() == 1 ||
+                                   KnownCondition || (IsLimited && N == 1)),
+                      P.InFirstIteration && !DT.dominates(Next, P.Block)});
     }
   }
   return Indexed;

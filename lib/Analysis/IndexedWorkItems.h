@@ -1,18 +1,18 @@
-//===- IndexedWorkItems.h - Dimensions that index memory --------*- C++ -*-===//
+//===- IndexedWorkItems.h - Dimensions whose global IDs index memory ------===//
 //
-// A kernel that gives each work-item an element of its own, as in
+// Finds dimensions in which a dispatch has fewer than 2^31 work-items, since
+// each accesses an element of its own:
 //
 //   int i = get_global_id(0);
 //   if (i < n)
 //     out[i] = i % 7;
 //
-// never runs with 2^31 work-items or more: no object has so many elements. So
-// their numbers are not negative either, which the program can't say with an
-// int, and which saves most of what the signs of divisions cost.
+// No buffer has 2^31 elements. So the global ID isn't negative as an int, which
+// makes divisions and remainders of it much cheaper.
 //
-// Ranges may start anywhere, though: two numbers of 2^31 have the difference 0,
-// and times a stride of 0 any number is small. So each dimension has to count
-// on its own, in constant steps.
+// That only follows if the index is the ID times a constant, plus a constant:
+// global IDs may start anywhere, and large IDs could cancel out in a difference
+// of two of them, or be multiplied by a stride of 0.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,8 +24,8 @@ class Function;
 
 namespace KGPU {
 
-/// A bit for each dimension of the range in which every work-item that \p F
-/// does something for counts elements or pixels.
+/// A bit for each dimension whose global ID indexes an element or a pixel in
+/// all work-items that have any effect.
 unsigned getIndexedDimensions(const Function &F);
 
 } // namespace KGPU

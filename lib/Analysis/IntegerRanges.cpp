@@ -1,4 +1,4 @@
-//===- IntegerRanges.cpp - Value ranges: what limits leave of integers ----===//
+//===- IntegerRanges.cpp - Value ranges of integers -----------------------===//
 
 #include "Analysis/IntegerRanges.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"

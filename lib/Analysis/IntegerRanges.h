@@ -1,7 +1,7 @@
-//===- IntegerRanges.h - Value ranges: what limits leave of integers ------===//
+//===- IntegerRanges.h - Value ranges of integers ---------------*- C++ -*-===//
 //
-// LLVM does not know that the GPU's minimum and maximum functions limit their
-// results.
+// Computes constant ranges through extensions, and through calls of the GPU's
+// minimum and maximum intrinsics, whose effect LLVM doesn't know.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,11 +17,11 @@ class CallInst;
 
 namespace KGPU {
 
-/// What \p V, an integer or each element of a vector, can be.
+/// The range of \p V, an integer or a vector with this range in each element.
 ConstantRange getIntegerRange(const Value &V);
 
-/// What \p Call leaves of the ranges that \p GetRange gives for its operands,
-/// if it is a minimum or a maximum.
+/// The range of \p Call if it is a minimum or maximum, and None otherwise. \p
+/// GetRange returns the ranges of its operands.
 Optional<ConstantRange>
 getLimitedRange(const CallInst &Call,
                 function_ref<ConstantRange(Value &)> GetRange);

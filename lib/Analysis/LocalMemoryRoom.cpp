@@ -1,4 +1,4 @@
-//===- LocalMemoryRoom.cpp - What variables leave of local memory ---------===//
+//===- LocalMemoryRoom.cpp - Whether a variable fits into local memory ----===//
 
 #include "Analysis/LocalMemoryRoom.h"
 #include "Chip/KernelLimits.h"
@@ -13,7 +13,7 @@ using namespace llvm;
 
 using Users = SmallPtrSet<const Value *, 16>;
 
-/// Adds all that lead to \p V: functions, those that call them, and constants.
+/// Adds the transitive users of \p V: constants, functions and their callers.
 static void addUsers(const Value &V, Users &Found) {
   for (const User *U : V.users()) {
     const auto *I = dyn_cast<Instruction>(U);
@@ -23,16 +23,16 @@ static void addUsers(const Value &V, Users &Found) {
   }
 }
 
-/// What \p V takes of local memory: a variable there, or a function that gets
-/// one when all others are known.
+/// The bytes of local memory that \p V needs: a variable there, or an intrinsic
+/// for which a later pass allocates memory.
 static uint64_t getLocalBytes(const GlobalValue &V) {
-  // No access needs more.
-  const Align Least(16);
+  // The largest alignment that any access needs.
+  const Align MinAlign(16);
   if (const auto *Variable = dyn_cast<GlobalVariable>(&V)) {
     const DataLayout &DL = V.getParent()->getDataLayout();
     return V.getAddressSpace() == LOCAL_ADDR_SPACE
                ? alignTo(DL.getTypeAllocSize(V.getValueType()),
-                         std::max(Least, Variable->getPointerAlignment(DL)))
+                         std::max(MinAlign, Variable->getPointerAlignment(DL)))
                : 0;
   }
   const auto *F = dyn_cast<Function>(&V);
@@ -41,7 +41,7 @@ static uint64_t getLocalBytes(const GlobalValue &V) {
     return GroupExchangeBytes;
   case Intrinsic::kgpu_sp_atomic_lock_ptr:
   case Intrinsic::kgpu_sp_ex_lock_ptr:
-    return Least.value();
+    return MinAlign.value();
   default:
     return 0;
   }
@@ -49,28 +49,29 @@ static uint64_t getLocalBytes(const GlobalValue &V) {
 
 bool KGPU::fitsIntoLocalMemory(const GlobalVariable &Variable,
                                const Function &User) {
-  SmallVector<std::pair<const GlobalValue *, uint64_t>, 8> Others;
-  const uint64_t Own = getLocalBytes(Variable);
-  uint64_t All = Own;
+  SmallVector<std::pair<const GlobalValue *, uint64_t>, 8> OtherGlobals;
+  const uint64_t VariableBytes = getLocalBytes(Variable);
+  uint64_t All = VariableBytes;
   for (const GlobalValue &V : Variable.getParent()->global_values())
     if (const uint64_t Bytes = &V != &Variable ? getLocalBytes(V) : 0) {
-      Others.push_back({&V, Bytes});
+      OtherGlobals.push_back({&V, Bytes});
       All += Bytes;
     }
   if (All <= GrantedLocalMemory)
     return true;
-  Users Runners;
-  Runners.insert(&User);
-  addUsers(User, Runners);
-  DenseMap<const Value *, uint64_t> Taken;
-  for (const auto &[V, Bytes] : Others) {
-    Users Takers;
-    addUsers(*V, Takers);
-    for (const Value *Taker : Takers)
-      Taken[Taker] += Bytes;
+  Users Callers;
+  Callers.insert(&User);
+  addUsers(User, Callers);
+  DenseMap<const Value *, uint64_t> OtherBytes;
+  for (const auto &[V, Bytes] : OtherGlobals) {
+    Users GlobalUsers;
+    addUsers(*V, GlobalUsers);
+    for (const Value *GlobalUser : GlobalUsers)
+      OtherBytes[GlobalUser] += Bytes;
   }
-  return all_of(Runners, [&](const Value *V) {
+  return all_of(Callers, [&](const Value *V) {
     const auto *F = dyn_cast<Function>(V);
-    return !F || !isEntryFunction(*F) || Taken[F] + Own <= GrantedLocalMemory;
+    return !F || !isEntryFunction(*F) ||
+           OtherBytes[F] + VariableBytes <= GrantedLocalMemory;
   });
 }

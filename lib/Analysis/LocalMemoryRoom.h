@@ -1,4 +1,4 @@
-//===- LocalMemoryRoom.h - What variables leave of local memory -*- C++ -*-===//
+//===- LocalMemoryRoom.h - Whether a variable fits into local memory ------===//
 
 #ifndef KCLC_ANALYSIS_LOCALMEMORYROOM_H
 #define KCLC_ANALYSIS_LOCALMEMORYROOM_H
@@ -9,8 +9,9 @@ class GlobalVariable;
 
 namespace KGPU {
 
-/// Whether \p Variable fits beside all others in each kernel that runs \p User.
-/// What a kernel gets by pointers is only known when it starts.
+/// Whether \p Variable fits into local memory, besides all other variables, in
+/// each kernel that calls \p User. Ignores local memory that a kernel gets as
+/// an argument: its size is only known at launch.
 bool fitsIntoLocalMemory(const GlobalVariable &Variable, const Function &User);
 
 } // namespace KGPU

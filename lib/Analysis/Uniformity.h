@@ -1,10 +1,13 @@
-//===- Uniformity.h - Divergence analysis: what lanes have in common ------===//
+//===- Uniformity.h - Divergence analysis -----------------------*- C++ -*-===//
 //
-// A value may be equal for the lanes of each wave. It can lose that on the way
-// from its definition to a use: lanes that leave a loop at different times take
-// different values of its counter along. So the questions are about uses.
+// Finds values that are uniform: equal in all lanes of a wave or, on request,
+// in all work-items of a dispatch. A uniform value may have divergent uses,
+// after a loop that the lanes leave in different iterations. So passes should
+// query uses:
 //
-// The same rules tell what all work-items of a dispatch have in common.
+//   for (i = 0; i != get_local_id(0); ++i)     i is uniform in the loop
+//     ...
+//   a[i] = 0;                                  and divergent after it
 //
 //===----------------------------------------------------------------------===//
 
@@ -23,15 +26,16 @@ class Uniformity {
 public:
   enum Group { Wave, Dispatch };
 
-  /// Describes \p F as it is now.
+  /// Analyses \p F in its current state: changes aren't tracked.
   explicit Uniformity(const Function &F, Group Among = Wave);
 
-  /// Whether the active work-items of the group read the same value there.
+  /// Whether \p U has the same value in all active work-items of the group.
   bool isUniform(const Use &U) const {
     return isa<Constant>(U) || (Values && !Values->isDivergentUse(U));
   }
 
-  /// Whether those that compute \p I together get the same value.
+  /// Whether \p I has the same result in all work-items that execute it
+  /// together.
   bool isUniform(const Instruction &I) const {
     return Values && !Values->isDivergent(I);
   }
@@ -42,9 +46,9 @@ private:
   DominatorTree Dominators;
   PostDominatorTree PostDominators;
   LoopInfo Loops;
-  /// Its order of blocks takes for ever where a loop has several entries.
+  /// Not computed for irreducible control flow, which would take it forever.
   Optional<SyncDependenceAnalysis> Joins;
-  /// Null where nothing is known.
+  /// Null if the control flow is irreducible: all values are divergent then.
   std::unique_ptr<DivergenceAnalysisImpl> Values;
 };
 

@@ -1,4 +1,4 @@
-//===- UniformitySources.h - What makes values differ -----------*- C++ -*-===//
+//===- UniformitySources.h - Sources of divergence --------------*- C++ -*-===//
 
 #ifndef KCLC_ANALYSIS_UNIFORMITYSOURCES_H
 #define KCLC_ANALYSIS_UNIFORMITYSOURCES_H
@@ -11,23 +11,23 @@ class Value;
 
 namespace KGPU {
 
-/// Who sees one value, by itself or through its operands.
+/// The lanes that have the same value of an instruction or argument.
 enum class Sharing {
-  Operands, ///< whoever has the same operands
-  Wave,     ///< the lanes of a wave, whatever their operands
-  Quad,     ///< the same for four neighbouring pixels
-  Nobody
+  Operands, ///< Lanes with the same operands.
+  Wave,     ///< All lanes of a wave, whatever the operands are.
+  Quad,     ///< The four pixels of a quad, whatever the operands are.
+  None
 };
 
 Sharing getSharing(const Instruction &I);
 Sharing getSharing(const Argument &A);
 
-/// Whether the pixels of a quad have the same \p V. Looks at its operands
-/// alone, so that a pass can ask while it changes the function.
+/// Whether \p V is uniform in a quad. Only uses its operands, so that a pass
+/// can query it while it changes the function.
 bool isUniformInQuad(const Value &V);
 
-/// Whether \p Call hands the value of one lane to all, if they agree on the
-/// lane. That is its operand 1.
+/// Whether \p Call returns the value of the lane that operand 1 selects. If
+/// that is uniform, so is the result.
 bool isIndexedShuffle(const CallInst &Call);
 
 } // namespace KGPU

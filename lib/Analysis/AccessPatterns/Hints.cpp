@@ -1,4 +1,4 @@
-//===- Hints.cpp - What would bring accesses closer -----------------------===//
+//===- Hints.cpp - Hints to improve memory locality -----------------------===//
 
 #include "Analysis/AccessPatterns/Hints.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -8,30 +8,32 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-Optional<FloatSum> KGPU::getElements(const Optional<FloatSum> &Way,
-                                     const Access &A) {
-  return Way && A.Place.size() == 1 ? *Way * FloatSum(1.0 / A.Size) : Way;
+Optional<FloatSum> KGPU::convertToElements(const Optional<FloatSum> &Offset,
+                                           const Access &A) {
+  return Offset && A.Coords.size() == 1 ? *Offset * FloatSum(1.0 / A.Size)
+                                        : Offset;
 }
 
 Distance KGPU::getDistance(const Access &A, const Access &From,
                            ScalarEvolution &SE) {
   const Optional<FloatSum> X =
-      getElements(A.Place[0].getDistance(From.Place[0], SE), A);
-  if (A.Place.size() > 1 && From.Place.size() > 1)
-    return {X, A.Place[1].getDistance(From.Place[1], SE)};
+      convertToElements(A.Coords[0].getDistance(From.Coords[0], SE), A);
+  if (A.Coords.size() > 1 && From.Coords.size() > 1)
+    return {X, A.Coords[1].getDistance(From.Coords[1], SE)};
   return {X, X ? Optional<FloatSum>(0.0) : None};
 }
 
 namespace {
 
-/// Constant ways from one access to others.
-using FlowDiamond = SmallVector<std::pair<double, double>, 8>;
+/// Constant offsets of the other accesses of a group from the first one.
+using ConstantOffsets = SmallVector<std::pair<double, double>, 8>;
 
 } // namespace
 
-/// None where a way is not constant.
-static Optional<FlowDiamond> getWays(AccessGroup Group, ScalarEvolution &SE) {
-  FlowDiamond All;
+/// Returns None if an offset isn't constant.
+static Optional<ConstantOffsets> getConstantOffsets(AccessGroup Group,
+                                                    ScalarEvolution &SE) {
+  ConstantOffsets All;
   for (const Access *A : Group.drop_front()) {
     const auto [X, Y] = getDistance(*A, *Group[0], SE);
     if (!getConstant(X) || !getConstant(Y))
@@ -41,16 +43,16 @@ static Optional<FlowDiamond> getWays(AccessGroup Group, ScalarEvolution &SE) {
   return All;
 }
 
-/// Whether one access of a row follows the other by more than two elements.
-static bool isStrided(const FlowDiamond &Row) {
+/// Whether consecutive accesses are more than two elements apart.
+static bool isStrided(const ConstantOffsets &Row) {
   double Before = 0;
-  return all_of(Row, [&](const auto &Way) {
-    return std::abs(Way.first - std::exchange(Before, Way.first)) > 2;
+  return all_of(Row, [&](const auto &Offset) {
+    return std::abs(Offset.first - std::exchange(Before, Offset.first)) > 2;
   });
 }
 
-/// Whether an access and the next one are neighbours of a row.
-static bool hasNeighbours(AccessGroup Group, ScalarEvolution &SE) {
+/// Whether an access is at the element after the previous access.
+static bool hasAdjacentAccesses(AccessGroup Group, ScalarEvolution &SE) {
   for (unsigned N = 1; N < Group.size(); ++N) {
     const auto [X, Y] = getDistance(*Group[N], *Group[N - 1], SE);
     if (getConstant(X) == 1.0 && (!Y || getConstant(Y) == 0.0))
@@ -59,8 +61,8 @@ static bool hasNeighbours(AccessGroup Group, ScalarEvolution &SE) {
   return false;
 }
 
-/// Whether samples come in an order that fetches late what lies first: seen
-/// from each of them, the others lie further and further on, but before it.
+/// Whether the samples are in descending order: the offsets from each sample to
+/// the following ones increase, but are all negative or zero.
 static bool isOrderReversed(AccessGroup Group, ScalarEvolution &SE) {
   SmallVector<const Access *, 8> Samples;
   copy_if(Group, std::back_inserter(Samples), [](const Access *A) {
@@ -97,10 +99,10 @@ void KGPU::printHints(raw_ostream &OS, AccessGroup Group, ScalarEvolution &SE) {
   const auto Print = [&](StringRef Text) {
     OS << " * Access 0 - " << Group.size() - 1 << ": " << Text << '\n';
   };
-  if (const Optional<FlowDiamond> All = getWays(Group, SE);
+  if (const Optional<ConstantOffsets> All = getConstantOffsets(Group, SE);
       All && !All->empty()) {
-    const auto IsBefore = [](const auto &Next, const auto &Way) {
-      return Next.first < Way.first && Next.second >= Way.second;
+    const auto IsBefore = [](const auto &Next, const auto &Offset) {
+      return Next.first < Offset.first && Next.second >= Offset.second;
     };
     for (unsigned N = 1; N < All->size(); ++N)
       if (IsBefore((*All)[N], (*All)[N - 1])) {
@@ -117,7 +119,7 @@ void KGPU::printHints(raw_ostream &OS, AccessGroup Group, ScalarEvolution &SE) {
             "acceses, and 2) Switch the tranverse order from Column-major to "
             "Row-major, to improve the locality.");
   }
-  if (hasNeighbours(Group, SE))
+  if (hasAdjacentAccesses(Group, SE))
     OS << "* Access : Has distance 1 at X dimension. Can be vectorized. \n";
   if (isOrderReversed(Group, SE))
     OS << "* Access : Has unsorted constant distance at X dimension. Can be "

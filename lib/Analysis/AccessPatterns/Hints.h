@@ -1,4 +1,4 @@
-//===- Hints.h - What would bring accesses closer ---------------*- C++ -*-===//
+//===- Hints.h - Hints to improve memory locality ---------------*- C++ -*-===//
 
 #ifndef KCLC_ANALYSIS_ACCESSPATTERNS_HINTS_H
 #define KCLC_ANALYSIS_ACCESSPATTERNS_HINTS_H
@@ -10,15 +10,16 @@ class raw_ostream;
 
 namespace KGPU {
 
-/// Along X and along Y, in elements; none where nobody can tell.
+/// The offset in X and Y, in elements. None if it can't be computed.
 using Distance = std::pair<Optional<FloatSum>, Optional<FloatSum>>;
 
 Distance getDistance(const Access &A, const Access &From, ScalarEvolution &SE);
 
-/// A way along X of \p A, in elements where X counts bytes.
-Optional<FloatSum> getElements(const Optional<FloatSum> &Way, const Access &A);
+/// Converts \p Offset in X from bytes to elements, if \p A has its X in bytes.
+Optional<FloatSum> convertToElements(const Optional<FloatSum> &Offset,
+                                     const Access &A);
 
-/// One line for each thing to do about accesses of global memory.
+/// Prints a line for each change that would improve the locality of \p Group.
 void printHints(raw_ostream &OS, AccessGroup Group, ScalarEvolution &SE);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- Reports.cpp - What each block does to its buffers ------------------===//
+//===- Reports.cpp - Print reports of access patterns ---------------------===//
 
 #include "Analysis/AccessPatterns/Reports.h"
 #include "Analysis/AccessPatterns/Hints.h"
@@ -13,32 +13,34 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 //===----------------------------------------------------------------------===//
-// From one work-item to the next
+// Strides between work-items
 //===----------------------------------------------------------------------===//
 
 namespace {
 
-class WorkItemSteps {
+class WorkItemStrides {
 public:
-  WorkItemSteps(const Function &F, ScalarEvolution &SE, bool PreferLocal);
+  WorkItemStrides(const Function &F, ScalarEvolution &SE, bool PreferLocal);
 
-  /// How the coordinates of \p A change with the next id of each dimension.
+  /// How the coordinates of \p A change if the ID in each dimension increases
+  /// by 1.
   Distance get(const Access &A) const;
 
 private:
   using Calls = ValueToSCEVMapTy;
-  Optional<FloatSum> getStep(const Coordinate &Place, unsigned Dimension) const;
-  bool dependsOn(const Coordinate &Place, unsigned Dimension) const;
+  Optional<FloatSum> getStride(const Coordinate &Coord,
+                               unsigned Dimension) const;
+  bool dependsOn(const Coordinate &Coord, unsigned Dimension) const;
 
   ScalarEvolution &SE;
-  /// The calls that ask for an id, with the next id.
+  /// For each dimension, the calls that return an ID, with that ID + 1.
   std::array<Calls, 2> Next;
 };
 
 } // namespace
 
-WorkItemSteps::WorkItemSteps(const Function &F, ScalarEvolution &SE,
-                             bool PreferLocal)
+WorkItemStrides::WorkItemStrides(const Function &F, ScalarEvolution &SE,
+                                 bool PreferLocal)
     : SE(SE) {
   std::array<Calls, 2> Local, Global;
   for (const Instruction &I : instructions(F)) {
@@ -61,33 +63,33 @@ WorkItemSteps::WorkItemSteps(const Function &F, ScalarEvolution &SE,
                   : Global[D];
 }
 
-bool WorkItemSteps::dependsOn(const Coordinate &Place,
-                              unsigned Dimension) const {
-  return Place.Integer && SCEVExprContains(Place.Integer, [&](const SCEV *S) {
+bool WorkItemStrides::dependsOn(const Coordinate &Coord,
+                                unsigned Dimension) const {
+  return Coord.Integer && SCEVExprContains(Coord.Integer, [&](const SCEV *S) {
            const auto *Unknown = dyn_cast<SCEVUnknown>(S);
            return Unknown && Next[Dimension].count(Unknown->getValue());
          });
 }
 
-Optional<FloatSum> WorkItemSteps::getStep(const Coordinate &Place,
-                                          unsigned Dimension) const {
-  if (!Place.Integer)
+Optional<FloatSum> WorkItemStrides::getStride(const Coordinate &Coord,
+                                              unsigned Dimension) const {
+  if (!Coord.Integer)
     return None;
   Calls Replacements = Next[Dimension];
   const Coordinate Moved{
-      SCEVParameterRewriter::rewrite(Place.Integer, SE, Replacements), None};
-  return Moved.getDistance(Place, SE);
+      SCEVParameterRewriter::rewrite(Coord.Integer, SE, Replacements), None};
+  return Moved.getDistance(Coord, SE);
 }
 
-Distance WorkItemSteps::get(const Access &A) const {
-  const Coordinate X = A.Place[0],
-                   Y = A.Place.size() > 1 ? A.Place[1] : Coordinate();
+Distance WorkItemStrides::get(const Access &A) const {
+  const Coordinate X = A.Coords[0],
+                   Y = A.Coords.size() > 1 ? A.Coords[1] : Coordinate();
   const auto Get = [&](unsigned Dimension) -> Optional<FloatSum> {
-    // Where both move, Y tells more.
+    // If both coordinates depend on the ID, reports the stride in Y.
     if (dependsOn(Y, Dimension))
-      return getStep(Y, Dimension);
+      return getStride(Y, Dimension);
     if (Dimension == 0 || dependsOn(X, Dimension))
-      return getElements(getStep(X, Dimension), A);
+      return convertToElements(getStride(X, Dimension), A);
     return FloatSum();
   };
   return {Get(0), Get(1)};
@@ -107,7 +109,7 @@ static std::string getBufferName(const Value &Buffer) {
 
 static void printDistances(raw_ostream &OS, const Value &Buffer,
                            AccessGroup Group, ScalarEvolution &SE,
-                           const WorkItemSteps &Steps) {
+                           const WorkItemStrides &Steps) {
   OS << getBufferName(Buffer) << ",X,Y,WG-X,WG-Y\n";
   const auto PrintSteps = [&](const Access &A) {
     const auto [X, Y] = Steps.get(A);
@@ -128,8 +130,8 @@ static void printDistances(raw_ostream &OS, const Value &Buffer,
 }
 
 void AccessReport::print(raw_ostream &OS, const AccessLists &Accesses,
-                         bool StepLocalIds, bool WithHints) const {
-  const WorkItemSteps Steps(F, SE, StepLocalIds);
+                         bool UseLocalIds, bool WithHints) const {
+  const WorkItemStrides Steps(F, SE, UseLocalIds);
   MapVector<
       const BasicBlock *,
       SmallVector<std::pair<const Value *, SmallVector<const Access *, 8>>, 4>>
@@ -158,8 +160,8 @@ void AccessReport::print(raw_ostream &OS, const AccessLists &Accesses,
   }
 }
 
-void AccessReport::printGlobal(raw_ostream &OS, bool StepLocalIds) const {
-  print(OS, findGlobalAccesses(F, SE), StepLocalIds, /*WithHints=*/true);
+void AccessReport::printGlobal(raw_ostream &OS, bool UseLocalIds) const {
+  print(OS, findGlobalAccesses(F, SE), UseLocalIds, /*WithHints=*/true);
 }
 
 void AccessReport::printLocal(raw_ostream &OS) const {

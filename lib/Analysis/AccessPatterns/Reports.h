@@ -1,8 +1,8 @@
-//===- Reports.h - What each block does to its buffers ----------*- C++ -*-===//
+//===- Reports.h - Print reports of access patterns -------------*- C++ -*-===//
 //
-// For people who look for a program's slow accesses. Three tables of a block
-// say how far apart the accesses of each buffer are, which shape they have
-// together, and what would bring them closer.
+// Helps to find slow accesses. For each block, up to three tables contain the
+// offsets between the accesses to each buffer, their pattern, and hints to
+// improve locality.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,13 +21,14 @@ public:
   AccessReport(const Function &F, ScalarEvolution &SE, const LoopInfo &LI)
       : F(F), SE(SE), LI(LI) {}
 
-  /// How accesses move with the next work-item is asked of local ids where the
-  /// function has them and \p StepLocalIds is set, else of global ones.
-  void printGlobal(raw_ostream &OS, bool StepLocalIds) const;
+  /// Also prints how addresses change from one work-item to the next. That
+  /// refers to the local ID if \p UseLocalIds is set and the function uses it,
+  /// else to the global ID.
+  void printGlobal(raw_ostream &OS, bool UseLocalIds) const;
   void printLocal(raw_ostream &OS) const;
 
 private:
-  void print(raw_ostream &OS, const AccessLists &Accesses, bool StepLocalIds,
+  void print(raw_ostream &OS, const AccessLists &Accesses, bool UseLocalIds,
              bool WithHints) const;
 
   const Function &F;

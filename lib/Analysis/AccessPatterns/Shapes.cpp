@@ -1,4 +1,4 @@
-//===- Shapes.cpp - How a block walks through a buffer --------------------===//
+//===- Shapes.cpp - Patterns of the accesses to one buffer ----------------===//
 
 #include "Analysis/AccessPatterns/Shapes.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -30,21 +30,22 @@ KGPU::groupByBlock(ArrayRef<Access> Accesses) {
   return Groups;
 }
 
-static bool has(const Access &A, unsigned Dimension) {
-  return A.Place.size() > Dimension && A.Place[Dimension];
+static bool hasCoordinate(const Access &A, unsigned Dimension) {
+  return A.Coords.size() > Dimension && A.Coords[Dimension];
 }
 
-static bool allHave(AccessGroup Group, unsigned Dimension) {
-  return all_of(Group, [=](const Access *A) { return has(*A, Dimension); });
+static bool allHaveCoordinate(AccessGroup Group, unsigned Dimension) {
+  return all_of(Group,
+                [=](const Access *A) { return hasCoordinate(*A, Dimension); });
 }
 
-static AccessShape findSingle(const Access &A, bool InLoop) {
-  if (!has(A, 0))
+static AccessShape classifySingle(const Access &A, bool InLoop) {
+  if (!hasCoordinate(A, 0))
     return AccessShape::Complex;
-  const Loop *X = A.Place[0].getLoop();
-  if (A.Place.size() == 1)
+  const Loop *X = A.Coords[0].getLoop();
+  if (A.Coords.size() == 1)
     return X || InLoop ? AccessShape::PointInLoop : AccessShape::Point;
-  const Loop *Y = A.Place[1].getLoop();
+  const Loop *Y = A.Coords[1].getLoop();
   if (!X || !Y)
     return X ? AccessShape::Row : Y ? AccessShape::Column : AccessShape::Point;
   if (X == Y)
@@ -56,42 +57,41 @@ static AccessShape findSingle(const Access &A, bool InLoop) {
 static void explainUnknown(AccessGroup Group, unsigned Dimension,
                            ScalarEvolution &SE, std::string &Explanation) {
   for (const auto &A : enumerate(Group.drop_front()))
-    if (!getConstant(A.value()->Place[Dimension].getDistance(
-            Group[0]->Place[Dimension], SE)))
+    if (!getConstant(A.value()->Coords[Dimension].getDistance(
+            Group[0]->Coords[Dimension], SE)))
       Explanation +=
           (" *Access " + Twine(A.index() + 1) + ": Distance at " +
            Twine("XY"[Dimension]) + " to previous access is not computable\n")
               .str();
 }
 
-static AccessShape findInPlane(AccessGroup Group, ScalarEvolution &SE) {
+static AccessShape classify2D(AccessGroup Group, ScalarEvolution &SE) {
   const Access &First = *Group.front();
-  const auto StandsStill = [&](unsigned Dimension) {
+  const auto IsConstant = [&](unsigned Dimension) {
     return all_of(Group.drop_front(), [&](const Access *A) {
-      return getConstant(A->Place[Dimension].getDistance(First.Place[Dimension],
-                                                         SE)) == 0.0;
+      return getConstant(A->Coords[Dimension].getDistance(
+                 First.Coords[Dimension], SE)) == 0.0;
     });
   };
-  const bool InLoopX = First.Place[0].getLoop(),
-             InLoopY = First.Place[1].getLoop();
-  if (StandsStill(0))
+  const bool InLoopX = First.Coords[0].getLoop(),
+             InLoopY = First.Coords[1].getLoop();
+  if (IsConstant(0))
     return InLoopX ? AccessShape::ColumnRectangle : AccessShape::Column;
-  if (StandsStill(1))
+  if (IsConstant(1))
     return InLoopY ? AccessShape::RowRectangle : AccessShape::Row;
   return InLoopX || InLoopY ? AccessShape::RowRectangle : AccessShape::Diagonal;
 }
 
-static AccessShape findInLine(AccessGroup Group, ScalarEvolution &SE,
+static AccessShape classify1D(AccessGroup Group, ScalarEvolution &SE,
                               bool InLoop) {
   const AccessShape Default =
       InLoop ? AccessShape::PointsInLoop : AccessShape::Complex;
-  // Runs of equal distances. The step from one run to the next belongs to
-  // neither.
+  // Runs of equal strides. The stride between two runs belongs to neither.
   SmallVector<std::pair<Optional<FloatSum>, unsigned>, 4> Runs(1);
   bool AllConstant = true;
   for (unsigned I = 1; I != Group.size(); ++I) {
     const Optional<FloatSum> Step =
-        Group[I]->Place[0].getDistance(Group[I - 1]->Place[0], SE);
+        Group[I]->Coords[0].getDistance(Group[I - 1]->Coords[0], SE);
     if (!Step)
       return Default;
     AllConstant &= bool(Step->getConstant());
@@ -126,23 +126,25 @@ AccessShape KGPU::findShape(AccessGroup Group, ScalarEvolution &SE,
                             const LoopInfo &LI, std::string &Explanation) {
   const bool InLoop = LI.getLoopFor(Group[0]->Inst->getParent());
   if (Group.size() == 1)
-    return findSingle(*Group.front(), InLoop);
-  const bool HaveX = allHave(Group, 0), HaveY = allHave(Group, 1);
-  const bool AnyY = any_of(Group, [](const Access *A) { return has(*A, 1); });
+    return classifySingle(*Group.front(), InLoop);
+  const bool HaveX = allHaveCoordinate(Group, 0),
+             HaveY = allHaveCoordinate(Group, 1);
+  const bool AnyY =
+      any_of(Group, [](const Access *A) { return hasCoordinate(*A, 1); });
   if (HaveX && HaveY) {
     explainUnknown(Group, 0, SE, Explanation);
     explainUnknown(Group, 1, SE, Explanation);
-    return findInPlane(Group, SE);
+    return classify2D(Group, SE);
   }
   if (HaveX && !AnyY) {
-    const AccessShape Shape = findInLine(Group, SE, InLoop);
+    const AccessShape Shape = classify1D(Group, SE, InLoop);
     if (Shape == AccessShape::Complex || Shape == AccessShape::PointsInLoop)
       explainUnknown(Group, 0, SE, Explanation);
     return Shape;
   }
   for (const auto &A : enumerate(Group))
     for (const unsigned Dimension : {0, 1})
-      if (!has(*A.value(), Dimension))
+      if (!hasCoordinate(*A.value(), Dimension))
         Explanation += ("* Access " + Twine(A.index()) + ": Failed to find " +
                         Twine("XY"[Dimension]) + " Coordinate\n")
                            .str();

@@ -1,4 +1,4 @@
-//===- Shapes.h - How a block walks through a buffer ------------*- C++ -*-===//
+//===- Shapes.h - Patterns of the accesses to one buffer --------*- C++ -*-===//
 
 #ifndef KCLC_ANALYSIS_ACCESSPATTERNS_SHAPES_H
 #define KCLC_ANALYSIS_ACCESSPATTERNS_SHAPES_H
@@ -12,7 +12,7 @@ namespace KGPU {
 enum class AccessShape {
   Point,
   Row,
-  Column, ///< Or steps of more than two elements.
+  Column, ///< Also a row with a stride of more than two elements.
   PointInLoop,
   RowInLoop,
   ColumnInLoop,
@@ -23,16 +23,17 @@ enum class AccessShape {
   Complex
 };
 
-/// As reports call it.
+/// The name in reports.
 StringRef getName(AccessShape Shape);
 
-/// The accesses of one buffer in one block, in their order.
+/// The accesses of one block to one buffer, in program order.
 using AccessGroup = ArrayRef<const Access *>;
 
 MapVector<const BasicBlock *, SmallVector<const Access *, 8>>
 groupByBlock(ArrayRef<Access> Accesses);
 
-/// Says in \p Explanation which accesses nobody could compare.
+/// Classifies \p Group. Adds the accesses that can't be compared to \p
+/// Explanation.
 AccessShape findShape(AccessGroup Group, ScalarEvolution &SE,
                       const LoopInfo &LI, std::string &Explanation);
 

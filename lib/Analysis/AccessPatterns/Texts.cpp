@@ -1,4 +1,4 @@
-//===- Texts.cpp - Expressions as a reader would write them ---------------===//
+//===- Texts.cpp - Print expressions for reports --------------------------===//
 
 #include "Analysis/AccessPatterns/Texts.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -12,7 +12,7 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-static std::string getNumberText(const APFloat &Number) {
+static std::string getFloatText(const APFloat &Number) {
   SmallString<16> Text;
   Number.toString(Text, /*FormatPrecision=*/0, /*FormatMaxPadding=*/3);
   return std::string(Text);
@@ -170,20 +170,20 @@ static std::string getInstructionText(const Instruction &I, unsigned Depth) {
 }
 
 std::string KGPU::ValueToString(const Value *V, unsigned Depth) {
-  constexpr unsigned MostDepth = 10;
+  constexpr unsigned MaxDepth = 10;
   if (!V)
     return "null";
   if (const auto *Number = dyn_cast<ConstantInt>(V))
     return toString(Number->getValue(), 10, /*Signed=*/true);
   if (const auto *Number = dyn_cast<ConstantFP>(V))
-    return getNumberText(Number->getValueAPF());
+    return getFloatText(Number->getValueAPF());
   if (isa<Constant>(V))
     return "";
   if (isa<Argument>(V))
     return V->getName().str();
   const auto *I = dyn_cast<Instruction>(V);
   const std::string Text =
-      I && Depth != MostDepth ? getInstructionText(*I, Depth + 1) : "";
+      I && Depth != MaxDepth ? getInstructionText(*I, Depth + 1) : "";
   return Text.empty() ? "?" : Text;
 }
 
@@ -226,11 +226,11 @@ static std::string getOperationText(const SCEV &S, ScalarEvolution &SE) {
 }
 
 std::string KGPU::SCEVToString(const SCEV *S, ScalarEvolution &SE) {
-  constexpr unsigned MostOperands = 1000;
+  constexpr unsigned MaxOperands = 1000;
   if (!S)
     return "Not Computable";
   const std::string Text =
-      S->getExpressionSize() > MostOperands ? "" : getOperationText(*S, SE);
+      S->getExpressionSize() > MaxOperands ? "" : getOperationText(*S, SE);
   return Text.empty() ? "Not Recognizable" : Text;
 }
 
@@ -241,13 +241,13 @@ std::string KGPU::getText(const Optional<FloatSum> &Sum, ScalarEvolution &SE) {
   Sum->forEachTerm([&](ArrayRef<const SCEV *> Factors, double Count) {
     std::vector<std::string> Texts;
     if (Count != 1 || Factors.empty())
-      Texts.push_back(getNumberText(APFloat(Count)));
+      Texts.push_back(getFloatText(APFloat(Count)));
     for (const SCEV *Factor : Factors)
       Texts.push_back(SCEVToString(Factor, SE));
     const std::string Product = join(Texts, " * ");
     Terms.push_back(Texts.size() == 1 ? Product : "(" + Product + ")");
   });
-  // The sum keeps them in the order of their addresses.
+  // The terms are ordered by the addresses of their SCEVs, which vary.
   sort(Terms);
   if (Terms.empty())
     return "0";

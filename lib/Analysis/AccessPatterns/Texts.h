@@ -1,7 +1,7 @@
-//===- Texts.h - Expressions as a reader would write them -------*- C++ -*-===//
+//===- Texts.h - Print expressions for reports ------------------*- C++ -*-===//
 //
-// Short texts for reports: (LX add 1) is a local id and 1, (4 * NX) four times
-// the size of the range. Conversions are left out.
+// Prints values and SCEVs briefly: (LX add 1) is the local ID in X plus 1, and
+// (4 * NX) four times the global size in X. Conversions are omitted.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,9 +18,10 @@ class Value;
 
 namespace KGPU {
 
-/// What lies deeper than ten operations is a question mark.
+/// Operands below ten levels are printed as a question mark.
 std::string ValueToString(const Value *V, unsigned Depth = 0);
-/// A counter reads as its loop's variable, whatever its start and step.
+/// Prints an add recurrence as the induction variable of its loop, without
+/// start and step.
 std::string SCEVToString(const SCEV *S, ScalarEvolution &SE);
 std::string getText(const Optional<FloatSum> &Sum, ScalarEvolution &SE);
 
