@@ -106,7 +106,7 @@ ValueSet LiveValues::out(const BasicBlock &Block) {
 }
 
 //===----------------------------------------------------------------------===//
-// Figures
+// Pressure of each block
 //===----------------------------------------------------------------------===//
 
 /// The maximum pressure in \p Block. \p Live are its live-outs.

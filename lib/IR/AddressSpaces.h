@@ -1,4 +1,4 @@
-//===- AddressSpaces.h - The kinds of memory that pointers name -----------===//
+//===- AddressSpaces.h - Address spaces -------------------------*- C++ -*-===//
 
 #ifndef KCLC_IR_ADDRESSSPACES_H
 #define KCLC_IR_ADDRESSSPACES_H
@@ -11,10 +11,10 @@ enum AddressSpace : unsigned {
   CONSTANT_ADDR_SPACE = 2,
   LOCAL_ADDR_SPACE = 3,
   GENERIC_ADDR_SPACE = 4,
-  /// Registers that all lanes of a wave share.
+  /// Uniform registers, which all lanes of a wave share.
   UNIFORM_REGISTER_ADDR_SPACE = 5,
-  /// Data in constant registers. A pointer counts bytes from its start, in 32
-  /// bits. Only the code generator makes these, between its own passes.
+  /// Data in the constant file. Pointers are 32-bit offsets in bytes from its
+  /// start. Only exists between passes of the code generator.
   CONSTANT_FILE_ADDR_SPACE = 6,
 };
 

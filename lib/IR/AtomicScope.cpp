@@ -29,8 +29,8 @@ struct ScopeAndTypes {
 };
 } // namespace
 
-// A word that is not ours comes from a foreign module. Ignoring it leaves the
-// widest scope, which is always right.
+// Unknown words come from modules of other producers. They are ignored, which
+// is conservative: the default is the widest scope.
 static ScopeAndTypes parse(StringRef Name) {
   ScopeAndTypes Result;
   SmallVector<StringRef, 4> Words;

@@ -1,14 +1,14 @@
 //===- AtomicScope.h - Memory scopes and types of atomics -------*- C++ -*-===//
 //
-// Who must see the effect of an atomic instruction, and for which kinds of
-// memory it orders accesses. Both are words of the instruction's
-// synchronisation scope name, for instance
+// The scope of an atomic instruction, and the types of memory for which it
+// orders accesses. Both are encoded as words in the name of its synchronisation
+// scope:
 //
 //   fence syncscope("memory_scope_workgroup memory_type_image") acq_rel
 //
-// so stock passes keep apart what differs in them (metadata would not do:
-// fences that differ only in metadata are merged), and they survive bitcode
-// and linking.
+// So LLVM's passes don't merge instructions that differ in them, and bitcode
+// and the linker preserve them. Metadata wouldn't do: LLVM merges fences that
+// only differ in metadata.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,12 +20,12 @@
 namespace llvm {
 class Instruction;
 
-/// The numbers are those of OpenCL's memory_scope constants and of LLVM's scope
-/// identifiers.
+/// The values are those of OpenCL's memory_scope constants, and also the IDs of
+/// LLVM's synchronisation scopes.
 enum SynchronizationScope : unsigned {
   FIRST_MEM_SCOPE = 0,
   MemoryScopeWorkItem = 0,
-  MemoryScopeCrossThread = 1, ///< Where the source names no scope.
+  MemoryScopeCrossThread = 1, ///< The default.
   MemoryScopeDevice = 2,
   MemoryScopeWorkGroup = 3,
   MemoryScopeAllSVMDevices = 4,
@@ -45,7 +45,7 @@ enum MemoryTypes : unsigned {
   MemoryTypeOutput = 64,
 };
 
-/// The memory that barriers and fences order, as their first argument says.
+/// The memory that a barrier or fence orders: its first argument.
 enum FenceFlags : unsigned {
   FenceLocal = 1,
   FenceGlobal = 2,
@@ -55,19 +55,19 @@ enum FenceFlags : unsigned {
 
 namespace KGPU {
 
-/// The scope to build an atomic instruction with. Without \p Types the
-/// instruction gets the default of its kind, see getMemoryTypes().
+/// Returns the scope for a new atomic instruction. Without \p Types it has the
+/// default of its opcode, see getMemoryTypes().
 SyncScope::ID getSyncScopeID(LLVMContext &Context, SynchronizationScope Scope,
                              unsigned Types = MemoryTypeNone);
 
-/// Both take an atomic load, store, read-modify-write, compare-exchange or a
-/// fence.
+// Both accept atomic loads and stores, atomicrmw, cmpxchg and fences.
 SynchronizationScope getSynchScope(const Instruction &Atomic);
-/// A set of MemoryTypes. Unless it names others, an instruction orders global
-/// memory (MemoryTypeCrossWorkgroup), and a load or store none.
+/// Returns a mask of MemoryTypes. The default is global memory
+/// (MemoryTypeCrossWorkgroup), except for loads and stores, which order no
+/// other accesses.
 unsigned getMemoryTypes(const Instruction &Atomic);
 
-/// Gives the scopes their numbers in a fresh context.
+/// Registers the scopes in a new context, so that they get the IDs above.
 void registerMemoryScopes(LLVMContext &Context);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- AttributeWord.cpp - OpenCL facts on functions and parameters -------===//
+//===- AttributeWord.cpp - OpenCL attributes of functions and arguments ---===//
 
 #include "IR/AttributeWord.h"
 #include "IR/KContext.h"
@@ -12,8 +12,8 @@ using namespace llvm::KGPU;
 
 static constexpr const char *AttributeName = "kgpu.attr";
 
-// In the order of the text. A field of more than one bit is followed by its
-// value.
+// In the order of the text. The value of a field with several bits follows its
+// word.
 static constexpr struct {
   const char *Word;
   uint64_t Mask;
@@ -84,8 +84,8 @@ AttributeWord AttributeWord::getParameterPart() const {
   return Part;
 }
 
-// Attribute sets are unique in their context, immutable, and live as long as
-// it, so a decoded word never becomes stale.
+// Attribute sets are uniqued in their context and immutable, so that cached
+// words are never stale.
 static AttributeWord decode(LLVMContext &Context, AttributeSet Set) {
   if (!Set.hasAttributes())
     return {};

@@ -1,7 +1,7 @@
-//===- AttributeWord.h - OpenCL facts on functions and parameters ---------===//
+//===- AttributeWord.h - OpenCL attributes of functions and arguments -----===//
 //
-// What the front end knows of a kernel and its parameters travels through the
-// compiler, bitcode included, as the words of one string attribute:
+// The front end records the properties of kernels and their arguments as words
+// of one string attribute, which bitcode preserves:
 //
 //   attributes #0 = { "kgpu.attr"="kernel SchedulerHint 1" }
 //
@@ -21,7 +21,7 @@ class StringRef;
 
 namespace KGPU {
 
-/// A fact that holds or not. Each stands either on functions or on parameters.
+/// Attributes without a value, each for either functions or arguments.
 enum AttributeFlag : uint64_t {
   // On functions.
   AttrKernel = 1ull << 33,
@@ -77,13 +77,13 @@ public:
 
   bool operator==(AttributeWord Other) const { return Bits == Other.Bits; }
   explicit operator bool() const { return Bits; }
-  /// What of this word may only stand on functions, or only on parameters.
+  /// The attributes that are only valid on functions, and the other ones.
   AttributeWord getFunctionPart() const;
   AttributeWord getParameterPart() const;
 
-  /// The words in a fixed order, separated by blanks.
+  /// Returns the words in a fixed order, separated by spaces.
   std::string getAsString() const;
-  /// Reads what getAsString() wrote; unknown words are skipped.
+  /// Parses the result of getAsString(). Ignores unknown words.
   static AttributeWord fromString(StringRef Text);
 
   static constexpr uint64_t Acc16Field = 3ull << 43, HintField = 15ull << 58;

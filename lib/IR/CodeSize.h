@@ -1,7 +1,8 @@
-//===- CodeSize.h - How long functions will be ------------------*- C++ -*-===//
+//===- CodeSize.h - Estimate code size from IR ------------------*- C++ -*-===//
 //
-// A division of 64 bits, or a sum over the lanes of a sub-group, is one
-// instruction until late, and then a hundred. Who copies functions has to know.
+// Some IR instructions are expanded late: a 64-bit division or a sub-group
+// reduction becomes about a hundred machine instructions. Passes that duplicate
+// functions have to consider that.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,8 +14,7 @@ class Function;
 
 namespace KGPU {
 
-/// The instructions of \p F, once those that no GPU has are written out. A
-/// rough figure.
+/// Returns the approximate number of machine instructions in \p F.
 unsigned estimateCodeSize(const Function &F);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- ConstantExpansion.cpp - Instructions in place of constants ---------===//
+//===- ConstantExpansion.cpp - Convert constants to instructions ----------===//
 
 #include "IR/ConstantExpansion.h"
 #include "llvm/IR/Constants.h"
@@ -8,43 +8,43 @@
 
 using namespace llvm;
 
-bool KGPU::ConstantExpansion::run(Instruction &Reader) {
-  auto *Phi = dyn_cast<PHINode>(&Reader);
+bool KGPU::ConstantExpansion::run(Instruction &UserInst) {
+  auto *Phi = dyn_cast<PHINode>(&UserInst);
   bool Changed = false;
-  for (Use &Operand : Reader.operands()) {
+  for (Use &Operand : UserInst.operands()) {
     auto *C = dyn_cast<Constant>(Operand);
     if (!C)
       continue;
-    // A block that comes in twice must bring the same value.
+    // PHI entries of the same block must have the same value.
     Value *New = get(*C, Phi ? *Phi->getIncomingBlock(Operand)->getTerminator()
-                             : Reader);
+                             : UserInst);
     Changed |= New != C;
     Operand = New;
   }
   return Changed;
 }
 
-Value *KGPU::ConstantExpansion::get(Constant &C, Instruction &Place) {
-  if (!IsWanted(C))
+Value *KGPU::ConstantExpansion::get(Constant &C, Instruction &InsertPt) {
+  if (!ShouldExpand(C))
     return &C;
-  if (Value *Computed = Known.lookup({&Place, &C}))
+  if (Value *Computed = Known.lookup({&InsertPt, &C}))
     return Computed;
-  return Known[{&Place, &C}] = compute(C, Place);
+  return Known[{&InsertPt, &C}] = compute(C, InsertPt);
 }
 
-Value *KGPU::ConstantExpansion::compute(Constant &C, Instruction &Place) {
+Value *KGPU::ConstantExpansion::compute(Constant &C, Instruction &InsertPt) {
   if (auto *Expression = dyn_cast<ConstantExpr>(&C)) {
     Instruction *I = Expression->getAsInstruction();
     for (Use &Operand : I->operands())
-      Operand = get(*cast<Constant>(Operand), Place);
-    I->insertBefore(&Place);
+      Operand = get(*cast<Constant>(Operand), InsertPt);
+    I->insertBefore(&InsertPt);
     return I;
   }
-  // The usual one would build the same constant again.
-  IRBuilder<NoFolder> B(&Place);
+  // The default folder would return the constant again.
+  IRBuilder<NoFolder> B(&InsertPt);
   Value *Result = UndefValue::get(C.getType());
   for (unsigned N = 0; N < C.getNumOperands(); ++N) {
-    Value *Part = get(*cast<Constant>(C.getOperand(N)), Place);
+    Value *Part = get(*cast<Constant>(C.getOperand(N)), InsertPt);
     Result = C.getType()->isVectorTy()
                  ? B.CreateInsertElement(Result, Part, B.getInt32(N))
                  : B.CreateInsertValue(Result, Part, N);

@@ -1,8 +1,12 @@
-//===- ConstantExpansion.h - Instructions in place of constants -*- C++ -*-===//
+//===- ConstantExpansion.h - Convert constants to instructions --*- C++ -*-===//
 //
-// A constant may be an expression with others as its parts, which it shares
-// with further ones: a copy for each of its readers would double what is in
-// front of it at each step.
+// Expands constant expressions and aggregates that an instruction uses:
+//
+//   store i32 ptrtoint (i8* @a to i32), ...   ->   %1 = ptrtoint i8* @a to i32
+//                                                  store i32 %1, ...
+//
+// Constants may share operands, which may share theirs. Each is expanded once
+// per user: a separate copy for every use would double the code at each level.
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,24 +23,23 @@ class Value;
 
 namespace KGPU {
 
-/// Computes what the constants that one instruction reads stand for.
+/// Expands the constant operands of one instruction.
 class ConstantExpansion {
 public:
-  /// \p IsWanted tells which become instructions, also among the parts of
-  /// others: expressions, and vectors and structures.
-  explicit ConstantExpansion(function_ref<bool(const Constant &)> IsWanted)
-      : IsWanted(IsWanted) {}
+  /// \p ShouldExpand selects the constants to expand, among operands of
+  /// constants, too. It must only accept expressions, vectors and structures.
+  explicit ConstantExpansion(function_ref<bool(const Constant &)> ShouldExpand)
+      : ShouldExpand(ShouldExpand) {}
 
-  /// Gives the operands of \p Reader what is computed in front of it, for a PHI
-  /// node at the ends of the blocks that its values come from. False if nothing
-  /// is wanted.
-  bool run(Instruction &Reader);
+  /// Expands the operands of \p UserInst before it, and those of a PHI node at
+  /// the end of the incoming block. Returns whether anything changed.
+  bool run(Instruction &UserInst);
 
 private:
-  Value *get(Constant &C, Instruction &Place);
-  Value *compute(Constant &C, Instruction &Place);
+  Value *get(Constant &C, Instruction &InsertPt);
+  Value *compute(Constant &C, Instruction &InsertPt);
 
-  const function_ref<bool(const Constant &)> IsWanted;
+  const function_ref<bool(const Constant &)> ShouldExpand;
   SmallDenseMap<std::pair<const Instruction *, const Constant *>, Value *, 4>
       Known;
 };

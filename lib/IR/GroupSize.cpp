@@ -1,4 +1,4 @@
-//===- GroupSize.cpp - The work-groups that a kernel runs in --------------===//
+//===- GroupSize.cpp - Work-group size of a kernel ------------------------===//
 
 #include "IR/GroupSize.h"
 #include "Chip/TargetFeatures.h"

@@ -1,4 +1,4 @@
-//===- GroupSize.h - The work-groups that a kernel runs in ------*- C++ -*-===//
+//===- GroupSize.h - Work-group size of a kernel ----------------*- C++ -*-===//
 
 #ifndef KCLC_IR_GROUPSIZE_H
 #define KCLC_IR_GROUPSIZE_H
@@ -11,14 +11,14 @@ class Function;
 
 namespace KGPU {
 
-/// The work-items of a group in each dimension, where \p Kernel requires them.
+/// The size in each dimension that reqd_work_group_size specifies, if any.
 Optional<std::array<unsigned, 3>>
 getRequiredGroupExtents(const Function &Kernel);
 
-/// All work-items of such a group.
+/// The product of these.
 Optional<unsigned> getRequiredGroupSize(const Function &Kernel);
 
-/// The work-items of the largest group that \p Kernel can run in.
+/// The required size, else the largest that the chip supports.
 unsigned getMaxGroupSize(const Function &Kernel);
 
 } // namespace KGPU

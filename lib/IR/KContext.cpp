@@ -1,4 +1,4 @@
-//===- KContext.cpp - The IR context of a request -------------------------===//
+//===- KContext.cpp - The LLVMContext of a request ------------------------===//
 
 #include "IR/KContext.h"
 #include "Chip/TargetFeatures.h"

@@ -1,12 +1,12 @@
-//===- KContext.h - The IR context of a request -----------------*- C++ -*-===//
+//===- KContext.h - The LLVMContext of a request ----------------*- C++ -*-===//
 //
-// Every module of the compiler lives in a context of this class, so code that
-// holds a module, a function or a type reaches the request's shared state with
-// KContext::of(). Never make a plain LLVMContext: it has none of that state,
-// and its first error message ends the process.
+// All modules of the compiler use a context of this class, so that code with a
+// module, function or type can access the state of its request with
+// KContext::of(). Never create a plain LLVMContext: it doesn't have that state,
+// and its default diagnostic handler exits on errors.
 //
-// A context serves one thread at a time; code without a context at hand asks
-// for the one that is current on its thread.
+// A context must only be used by one thread at a time. Code without access to
+// it can query the current context of the thread.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,7 +20,7 @@
 namespace llvm {
 class raw_ostream;
 
-/// Objects that live and die with the context.
+/// Slots for objects that the context owns.
 namespace ManagedPointerIds {
 enum ManagedPointerId : unsigned {
   AttributeWordsId,
@@ -35,21 +35,22 @@ enum ManagedPointerId : unsigned {
 struct CompileFlags {
   bool KeepFloatDenormals = false;
   bool KeepHalfDenormals = false;
-  /// Rounding when a constant goes from single to half precision.
+  /// Rounding mode of conversions from single to half precision.
   RoundingMode F2HRounding = RoundingMode::NearestTiesToEven;
 };
 
-/// The owned objects are a base of the context so that they outlive its modules
-/// and constants, which may still use them while they are destroyed.
+/// Owns these objects. A base of the context, so that they are destroyed after
+/// its modules and constants, whose destructors may use them.
 class ManagedPointers {
 public:
   using Deleter = void (*)(void *);
 
-  /// Deletes what the slot held before.
+  /// Deletes the previous object of the slot.
   void setManagedPointer(ManagedPointerIds::ManagedPointerId Id, void *Object,
                          Deleter Delete);
 
-  /// The object of a slot that only ever holds a \p T; made on first use.
+  /// Returns the object of a slot that always contains a \p T. Creates it on
+  /// first use.
   template <typename T> T &getManaged(ManagedPointerIds::ManagedPointerId Id) {
     if (LLVM_UNLIKELY(!Slots[Id].Object))
       setManagedPointer(Id, new T, [](void *P) { delete static_cast<T *>(P); });
@@ -69,8 +70,7 @@ private:
 
 class KContext : public ManagedPointers, public LLVMContext {
 public:
-  /// LLVM's messages go to the standard error stream until
-  /// setDiagnosticStream() is called.
+  /// Diagnostics go to stderr until setDiagnosticStream() is called.
   KContext();
   KContext(const KContext &) = delete;
   KContext &operator=(const KContext &) = delete;
@@ -79,13 +79,13 @@ public:
     return static_cast<KContext &>(Context);
   }
 
-  /// \p Stream must outlive the context or be replaced before it ends. Errors
-  /// are written there and counted; they never end the process.
+  /// \p Stream has to outlive the context, or be replaced before it is
+  /// destroyed. Errors are printed there and counted, but don't exit.
   void setDiagnosticStream(raw_ostream &Stream) { Diagnostics = &Stream; }
   unsigned getNumErrors() const { return NumErrors; }
 
-  /// Sets what the request compiles for. With \p UseHostMath constants are not
-  /// switched to the GPU's arithmetic; what was chosen before stays.
+  /// Sets the target triple. Unless \p UseHostMath is set, that also selects
+  /// whether constants are folded with the GPU's arithmetic.
   void setTargetData(StringRef TripleText, bool UseHostMath);
   const Triple &getTargetTriple() const { return TargetTriple; }
   /// Whether constants are folded with the GPU's arithmetic.
@@ -103,9 +103,9 @@ private:
   CompileFlags Flags;
 };
 
-/// The calling thread's current context, which the thread does not own.
+/// The current context of the calling thread, which doesn't own it.
 KContext *getGlobalContextIfAvailable();
-/// Null leaves the thread without a context.
+/// Sets it. \p Context may be null.
 void setOurGlobalContext(KContext *Context);
 
 } // namespace llvm

@@ -1,4 +1,4 @@
-//===- ModuleFunctions.cpp - The functions of a module as a whole ---------===//
+//===- ModuleFunctions.cpp - Order and users among a module's functions ---===//
 
 #include "IR/ModuleFunctions.h"
 #include "IR/AttributeWord.h"
@@ -15,8 +15,8 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// The kernels' places in the source, from their "kernel_index" entries; those
-/// without one stay where they are.
+/// The kernels that have a "kernel_index" in their metadata, in its order.
+/// Other kernels aren't moved.
 static std::multimap<int64_t, Function *>
 getIndexedKernels(NamedMDNode &Kernels) {
   std::map<const Function *, int64_t> Indices;
@@ -35,7 +35,7 @@ getIndexedKernels(NamedMDNode &Kernels) {
   return Sorted;
 }
 
-static void replaceAddresses(Module &M) {
+static void replaceKernelAddresses(Module &M) {
   unsigned Number = 0;
   for (Function &F : M) {
     if (F.isDeclaration() || !KGPU::isOpenclKernelFunction(F))
@@ -62,7 +62,7 @@ void KGPU::sortKernelFunction(Module &M) {
     F->removeFromParent();
     M.getFunctionList().push_back(F);
   }
-  replaceAddresses(M);
+  replaceKernelAddresses(M);
 }
 
 void KGPU::addUsingFunctions(const Value &V, SetVector<Function *> &Functions) {
@@ -75,5 +75,5 @@ void KGPU::addUsingFunctions(const Value &V, SetVector<Function *> &Functions) {
         Functions.insert(const_cast<Function *>(I->getFunction()));
         return Verdict::Accepted;
       },
-      /*Most=*/UINT_MAX);
+      /*Max=*/UINT_MAX);
 }

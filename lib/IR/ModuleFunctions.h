@@ -1,4 +1,4 @@
-//===- ModuleFunctions.h - The functions of a module as a whole -----------===//
+//===- ModuleFunctions.h - Order and users among a module's functions -----===//
 
 #ifndef KCLC_IR_MODULEFUNCTIONS_H
 #define KCLC_IR_MODULEFUNCTIONS_H
@@ -12,13 +12,13 @@ class Value;
 
 namespace KGPU {
 
-/// Moves the kernels behind all other functions, in the order of the source.
-/// Code is generated in this order, so a kernel comes after what it calls.
-/// Kernels that start others know them by their address as an integer until
-/// now; it becomes the kernel's number in the program.
+/// Moves the kernels after all other functions, in source order. Code is
+/// generated in this order, so that callees are compiled before their callers.
+/// Also replaces the address of a kernel as an integer, which device-side
+/// enqueue uses, with the index of the kernel in the program.
 void sortKernelFunction(Module &M);
 
-/// Adds the functions whose code has \p V in it, also as a part of constants.
+/// Adds the functions that use \p V, directly or through constants.
 void addUsingFunctions(const Value &V, SetVector<Function *> &Functions);
 
 } // namespace KGPU

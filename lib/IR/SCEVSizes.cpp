@@ -1,4 +1,4 @@
-//===- SCEVSizes.cpp - How many numbers a sum is made of ------------------===//
+//===- SCEVSizes.cpp - Estimate the size of SCEVs -------------------------===//
 
 #include "IR/SCEVSizes.h"
 #include "llvm/IR/Instructions.h"
@@ -17,7 +17,7 @@ uint64_t SCEVSizes::count(const Instruction &I) {
   case Instruction::Add:
   case Instruction::Sub:
   case Instruction::GetElementPtr:
-  case Instruction::Mul: // Products of counters and of sums are written out.
+  case Instruction::Mul: // SCEV distributes products over sums.
   case Instruction::Shl:
     Count = 0;
     for (const Value *Operand : I.operand_values())
@@ -29,7 +29,7 @@ uint64_t SCEVSizes::count(const Instruction &I) {
   case Instruction::Trunc:
   case Instruction::ZExt:
   case Instruction::SExt:
-  case Instruction::PHI: // The sum without what a condition adds.
+  case Instruction::PHI: // The larger value: conditions aren't part of a SCEV.
     for (const Value *Incoming : I.operand_values())
       Count = std::max(Count, get(Incoming));
   }

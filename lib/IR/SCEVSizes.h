@@ -1,8 +1,8 @@
-//===- SCEVSizes.h - How many numbers a sum is made of ----------*- C++ -*-===//
+//===- SCEVSizes.h - Estimate the size of SCEVs -----------------*- C++ -*-===//
 //
-// Scalar evolution writes each number out with all that it was added up from.
-// Who asks for thousands of long sums waits for minutes: the length of each is
-// known before, from those of its operands.
+// SCEV inlines the expressions of all operands into each expression, which may
+// take minutes for thousands of long sums. This estimates the number of addends
+// before they are built, from those of the operands.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,13 +18,14 @@ class Value;
 namespace KGPU {
 
 class SCEVSizes {
-  DenseMap<const Value *, uint64_t> Counts; ///< 1 for all others
+  DenseMap<const Value *, uint64_t>
+      Counts; ///< Values that aren't in the map have 1.
 
   uint64_t get(const Value *V) const;
 
 public:
-  /// The addends of \p I with those of the sums in it. To be asked in the
-  /// program's order, for each instruction.
+  /// Returns the number of addends of \p I. Has to be called for all
+  /// instructions in program order.
   uint64_t count(const Instruction &I);
 };
 

@@ -1,4 +1,4 @@
-//===- ValueSearch.cpp - Searches that look at each value once ------------===//
+//===- ValueSearch.cpp - Search operands and users without repetition -----===//
 
 #include "IR/ValueSearch.h"
 #include "llvm/ADT/SetVector.h"
@@ -14,14 +14,14 @@ using Values = SmallSetVector<const Value *, 16>;
 
 bool KGPU::acceptsSources(const Value &V,
                           function_ref<Verdict(const Value &)> Judge,
-                          unsigned Most) {
+                          unsigned Max) {
   Values Found;
   Found.insert(&V);
   for (unsigned N = 0; N != Found.size(); ++N) {
-    const Verdict Said = Judge(*Found[N]);
-    if (Said == Verdict::Refused || Found.size() > Most)
+    const Verdict Result = Judge(*Found[N]);
+    if (Result == Verdict::Refused || Found.size() > Max)
       return false;
-    if (Said == Verdict::Open)
+    if (Result == Verdict::Open)
       for (const Use &Operand : cast<User>(Found[N])->operands())
         Found.insert(Operand);
   }
@@ -30,29 +30,29 @@ bool KGPU::acceptsSources(const Value &V,
 
 bool KGPU::acceptsReaders(const Value &V,
                           function_ref<Verdict(const Use &)> Judge,
-                          unsigned Most) {
+                          unsigned Max) {
   Values Found;
   Found.insert(&V);
   for (unsigned N = 0; N != Found.size(); ++N)
     for (const Use &U : Found[N]->uses()) {
-      const Verdict Said = Judge(U);
-      if (Said == Verdict::Refused || Found.size() > Most)
+      const Verdict Result = Judge(U);
+      if (Result == Verdict::Refused || Found.size() > Max)
         return false;
-      if (Said == Verdict::Open)
+      if (Result == Verdict::Open)
         Found.insert(U.getUser());
     }
   return true;
 }
 
 Optional<SmallVector<Value *, 4>> KGPU::getParts(Value &Whole, Splitter Split) {
-  constexpr unsigned MostSeen = 32;
-  SmallPtrSet<const Value *, MostSeen> Seen;
+  constexpr unsigned MaxVisited = 32;
+  SmallPtrSet<const Value *, MaxVisited> Visited;
   SmallVector<Value *, 4> Open = {&Whole}, Parts;
   while (!Open.empty()) {
     Value *V = Open.pop_back_val(), *A, *B;
-    if (!Seen.insert(V).second)
+    if (!Visited.insert(V).second)
       continue;
-    if (Seen.size() == MostSeen)
+    if (Visited.size() == MaxVisited)
       return None;
     if (Split(V, A, B))
       Open.append({B, A});

@@ -1,9 +1,9 @@
-//===- ValueSearch.h - Searches that look at each value once --------------===//
+//===- ValueSearch.h - Search operands and users without repetition -------===//
 //
-// What is a value made of, and who reads it? A function that calls itself for
-// each operand or reader takes twice as long for each step of a program that
-// reads the last one twice, as hashes, sorting networks and unrolled loops do:
-// after 32 steps it never ends. These look at each value once.
+// Searches the operands or users of a value transitively, and visits each value
+// once. Plain recursion takes exponential time if instructions use the one
+// before them twice, as hashes, sorting networks and unrolled loops do: after
+// 32 levels it practically never ends.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,30 +20,33 @@ class Value;
 
 namespace KGPU {
 
-/// What is said of one value: the search ends with the first that is refused.
+/// The answer for one value: Open continues with its operands or users, and
+/// Refused ends the search.
 enum class Verdict { Accepted, Refused, Open };
 
-/// Longer searches refuse: many values may ask for one each.
-constexpr unsigned MostValuesOfSearch = 1000;
+/// Larger searches return false, since passes may start one for each of many
+/// values.
+constexpr unsigned MaxVisitedValues = 1000;
 
-/// Whether \p Judge accepts \p V, or all operands of what it leaves open, and
-/// so on. A value of a loop that leads back to itself needs no more.
+/// Whether \p Judge accepts \p V, or accepts all operands of each value for
+/// which it returns Open. A cycle through a PHI node is accepted.
 bool acceptsSources(const Value &V, function_ref<Verdict(const Value &)> Judge,
-                    unsigned Most = MostValuesOfSearch);
+                    unsigned Max = MaxVisitedValues);
 
-/// Whether \p Judge accepts each use of \p V, or all uses of the readers that
-/// it leaves open, and so on.
+/// Whether \p Judge accepts all uses of \p V, and those of each user for which
+/// it returns Open.
 bool acceptsReaders(const Value &V, function_ref<Verdict(const Use &)> Judge,
-                    unsigned Most = MostValuesOfSearch);
+                    unsigned Max = MaxVisitedValues);
 
-/// Whether \p V puts \p A and \p B together.
+/// Whether \p V combines two operands, which are returned in \p A and \p B.
 using Splitter = function_ref<bool(Value *V, Value *&A, Value *&B)>;
 
-/// What \p Split leaves of \p Whole: the factors of a product, the tests of a
-/// condition. Each once, in their order; none if there are many.
+/// Returns the leaves of a tree of operations that \p Split matches, such as
+/// the factors of a product or the comparisons of a condition. Each is returned
+/// once, in order. Returns None for large trees.
 Optional<SmallVector<Value *, 4>> getParts(Value &Whole, Splitter Split);
 
-/// For conditions: both have to hold, or one is enough.
+// Match `and` and `or` of conditions, including their forms as selects.
 bool splitAnd(Value *V, Value *&A, Value *&B);
 bool splitOr(Value *V, Value *&A, Value *&B);
 

@@ -39,7 +39,8 @@ struct Coordinate {
 struct Access {
   const Instruction *Inst;
   SmallVector<Coordinate, 3> Coords;
-  /// The unit of X: the size of the access where X is in bytes, else 1.
+  /// The unit of X if that is the only coordinate: the size of the access for
+  /// buffers, which have X in bytes, and 1 for images.
   unsigned Size;
 };
 

@@ -1,4 +1,4 @@
-//===- ConstantCopies.cpp - Constants that sub-groups copy ----------------===//
+//===- ConstantCopies.cpp - Operands of copies to constant memory ---------===//
 
 #include "IR/Intrinsics/ConstantCopies.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"

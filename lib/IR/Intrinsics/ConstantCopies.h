@@ -1,8 +1,7 @@
-//===- ConstantCopies.h - Constants that sub-groups copy --------*- C++ -*-===//
+//===- ConstantCopies.h - Operands of copies to constant memory -*- C++ -*-===//
 //
-// A sub-group can replace rows of the data behind an argument in constant
-// memory: llvm.kgpu.ldck copies them from a buffer, llvm.kgpu.ldibk from an
-// image.
+// A sub-group can overwrite rows of the data of an argument in constant memory:
+// llvm.kgpu.ldck copies them from a buffer, llvm.kgpu.ldibk from an image.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,12 +15,12 @@ class Instruction;
 
 namespace KGPU {
 
-/// The numbers of the operands that say which rows such a copy writes.
+/// The indexes of the operands that specify the overwritten rows.
 struct CopiedRows {
-  unsigned Data; ///< where row 0 is
+  unsigned Data; ///< The address of row 0.
   unsigned First, Count;
 
-  /// None for all other instructions.
+  /// Returns None if \p I isn't such a copy.
   static Optional<CopiedRows> of(const Instruction &I);
 };
 

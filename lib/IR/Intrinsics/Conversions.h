@@ -1,4 +1,4 @@
-//===- Conversions.h - Conversions of numbers, by their types ---*- C++ -*-===//
+//===- Conversions.h - Conversion intrinsics by type ------------*- C++ -*-===//
 
 #ifndef KCLC_IR_INTRINSICS_CONVERSIONS_H
 #define KCLC_IR_INTRINSICS_CONVERSIONS_H
@@ -8,7 +8,8 @@
 namespace llvm {
 namespace KGPU {
 
-/// Makes an integer of 16 or 32 bits of a float or a half.
+/// Returns the intrinsic that converts a half or float to an integer of 16 or
+/// 32 bits.
 inline unsigned getConversionToInteger(bool FromHalf, unsigned Width,
                                        bool IsSigned) {
   constexpr unsigned Ids[2][2][2] = {

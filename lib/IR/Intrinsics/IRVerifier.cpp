@@ -1,4 +1,4 @@
-//===- IRVerifier.cpp - Checks of the system's own IR ---------------------===//
+//===- IRVerifier.cpp - Verify GPU intrinsics and attributes --------------===//
 
 #include "IR/Intrinsics/IRVerifier.h"
 #include "IR/AttributeWord.h"
@@ -45,7 +45,7 @@ private:
   bool Broken = false;
 };
 
-/// Compares a declaration with the catalogue's row.
+/// Compares the declaration of an intrinsic with its row in the table.
 class DeclarationCheck {
 public:
   DeclarationCheck(const Function &F, unsigned Id, Report &Findings)
@@ -55,7 +55,7 @@ public:
 
 private:
   void fail(const Twine &Message) { Findings.fail(Message, &F); }
-  /// The declared type at a position; results count first.
+  /// The declared type at \p Position, which counts results before parameters.
   Type *getType(unsigned Position) const;
   std::string describe(unsigned Position) const;
   bool checkEntry(unsigned Position);
@@ -99,7 +99,7 @@ void DeclarationCheck::run() {
              : Record.NumResults > 1)
     return fail("Intrinsic prototype has incorrect number of return types!");
 
-  // A bad result does not keep the parameters from being checked.
+  // Checks the parameters even if a result is wrong.
   unsigned End = Record.NumResults + Record.NumParameters;
   for (unsigned P = 0; P != Record.NumResults && checkEntry(P); ++P)
     ;
@@ -119,7 +119,7 @@ bool DeclarationCheck::checkEntry(unsigned Position) {
 
 bool DeclarationCheck::checkFixed(unsigned Position, const TypeEntry &E,
                                   Type *T) {
-  // A fixed pointer stands for a pointer to anything anywhere.
+  // A fixed pointer type in the table allows any pointee and address space.
   if (E.Kind == Pointer || E.Kind == EmptyPointer) {
     if (!T->isPointerTy())
       fail(describe(Position) + " is not a pointer and a pointer is required.");
@@ -177,42 +177,43 @@ bool DeclarationCheck::checkSame(unsigned Position, unsigned Slot, Type *T) {
   return false;
 }
 
-// Where two declarations wanted one name, older producers put a digit behind
-// it.
+// Older producers append a digit if two declarations have the same name.
 void DeclarationCheck::checkName() {
-  StringRef Given = F.getName().drop_front(strlen(getBaseName(Id)));
+  StringRef Actual = F.getName().drop_front(strlen(getBaseName(Id)));
   if (!Suffix.empty() &&
-      !(Given.startswith(Suffix) && Given.size() <= Suffix.size() + 1))
-    fail("Overloaded intrinsic has incorrect suffix: '" + Given +
+      !(Actual.startswith(Suffix) && Actual.size() <= Suffix.size() + 1))
+    fail("Overloaded intrinsic has incorrect suffix: '" + Actual +
          "'. It should be '" + Suffix + "'");
 }
 
-/// Attributes that only allow passes more than they may without.
+/// Whether \p A only allows more optimisations.
 static bool isPermission(Attribute A) {
   return A.hasAttribute(Attribute::WillReturn) ||
          A.hasAttribute(Attribute::Speculatable);
 }
 
-/// Whether \p A only keeps copies of a call from being made or joined.
-static bool isAboutCopies(Attribute A) {
+/// Whether \p A only prevents calls from being duplicated or merged.
+static bool restrictsDuplication(Attribute A) {
   return A.hasAttribute(Attribute::Convergent) ||
          A.hasAttribute(Attribute::NoMerge);
 }
 
-// Stock passes add attributes to declarations, so more than the row's are fine.
-// Copies of atomic operations are slower, but right: older modules allow them.
+// LLVM's passes add attributes to declarations, so additional ones are valid.
+// Modules of older producers lack those that prevent duplication of atomics,
+// which would only be slower.
 void DeclarationCheck::checkAttributes() {
-  AttributeList Given = F.getAttributes();
+  AttributeList Actual = F.getAttributes();
   AttributeList Expected = getAttributes(F.getContext(), Id);
   for (unsigned Index : Expected.indexes())
     for (Attribute A : Expected.getAttributes(Index))
-      if (!isPermission(A) && !(Record.Facts & Atomic && isAboutCopies(A)) &&
-          !Given.hasAttributeAtIndex(Index, A.getKindAsEnum()))
+      if (!isPermission(A) &&
+          !(Record.Facts & Atomic && restrictsDuplication(A)) &&
+          !Actual.hasAttributeAtIndex(Index, A.getKindAsEnum()))
         return fail("Intrinsic has wrong parameter attributes!");
 }
 
-/// Without its suffix, an overloaded intrinsic is one to nobody else.
-static unsigned getMeantIntrinsic(const Function &F) {
+/// Returns the intrinsic of \p F, even if an overloaded one lacks its suffix.
+static unsigned getIntendedIntrinsic(const Function &F) {
   const unsigned Id = getIntrinsicID(F);
   return Id || !F.isIntrinsic()
              ? Id
@@ -220,8 +221,8 @@ static unsigned getMeantIntrinsic(const Function &F) {
 }
 
 static void checkIntrinsic(const Function &F, Report &Findings) {
-  const unsigned Id = getMeantIntrinsic(F);
-  // It would be selected as the call of a function.
+  const unsigned Id = getIntendedIntrinsic(F);
+  // Instruction selection would emit a call of a normal function.
   if (!Id && F.getName().startswith("llvm.kgpu."))
     return Findings.fail("Unknown intrinsic '" + F.getName() + "'");
   if (Id <= Intrinsic::last_stock_intrinsic)
@@ -244,7 +245,7 @@ static void checkAttributeWords(const Function &F, Report &Findings) {
                     &F);
 }
 
-/// The records of symbols begin with the global that they are about, or null.
+/// Checks that symbol records have a first operand, the variable or null.
 static void checkSymbolRecords(const Module &M, Report &Findings) {
   for (const NamedMDNode &List : M.named_metadata())
     if (List.getName().startswith("kgpu.symbols."))
@@ -264,8 +265,8 @@ bool KGPU::verifyModule(const Module &M, raw_ostream *Reasons) {
   return Broken || Findings.isBroken();
 }
 
-/// Checks \p F for what LLVM doesn't know.
-static bool breaksOwnRules(const Function &F, raw_ostream *Reasons) {
+/// Checks \p F for errors that LLVM's verifier doesn't know.
+static bool violatesGPURules(const Function &F, raw_ostream *Reasons) {
   Report Findings(Reasons);
   checkAttributeWords(F, Findings);
   SmallPtrSet<const Function *, 16> Callees;
@@ -279,7 +280,7 @@ static bool breaksOwnRules(const Function &F, raw_ostream *Reasons) {
 
 bool KGPU::verifyFunction(const Function &F, raw_ostream *Reasons) {
   const bool Broken = llvm::verifyFunction(F, Reasons);
-  return breaksOwnRules(F, Reasons) || Broken;
+  return violatesGPURules(F, Reasons) || Broken;
 }
 
 bool KGPU::isVerifyingIR() { return VerifyIR; }
@@ -294,7 +295,7 @@ public:
     std::string Reasons;
     raw_string_ostream Stream(Reasons);
     if (VerifyIR ? KGPU::verifyFunction(F, &Stream)
-                 : breaksOwnRules(F, &Stream))
+                 : violatesGPURules(F, &Stream))
       report_fatal_error("Broken function: " + StringRef(Stream.str()));
     return false;
   }
@@ -305,7 +306,7 @@ public:
 } // namespace
 
 char IRVerifier::ID = 0;
-INITIALIZE_PASS(IRVerifier, "kgpu-verify", "Verify functions of the GPU", false,
-                false)
+INITIALIZE_PASS(IRVerifier, "kgpu-verify",
+                "Verify GPU intrinsics and attributes", false, false)
 
 FunctionPass *llvm::createIRVerifierPass() { return new IRVerifier; }

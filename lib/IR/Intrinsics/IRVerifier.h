@@ -1,8 +1,8 @@
-//===- IRVerifier.h - Checks of the system's own IR -------------*- C++ -*-===//
+//===- IRVerifier.h - Verify GPU intrinsics and attributes ------*- C++ -*-===//
 //
-// LLVM's verifier knows nothing of our intrinsics and attribute words. A
-// declaration that does not fit the catalogue would be selected as if it did,
-// so both verifiers run wherever one does.
+// LLVM's verifier doesn't know the GPU's intrinsics and attribute words.
+// Instruction selection relies on declarations that match the table, so these
+// functions replace LLVM's everywhere.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,19 +17,19 @@ class raw_ostream;
 
 namespace KGPU {
 
-// Both run LLVM's verifier, too, and return true for what is broken. The
-// reasons go to the stream unless it is null.
+// Both run LLVM's verifier, too, and return true if there is an error. They
+// print errors to \p Reasons unless that is null.
 bool verifyModule(const Module &M, raw_ostream *Reasons = nullptr);
 bool verifyFunction(const Function &F, raw_ostream *Reasons = nullptr);
 
-/// Whether -verify-ir is given.
+/// Whether the option -verify-ir is set.
 bool isVerifyingIR();
 
 } // namespace KGPU
 
-/// Verifies every function, as the pass "kgpu-verify". A broken function is a
-/// fatal error. Requests check the system's own rules alone, which sources can
-/// break by naming intrinsics; -verify-ir adds LLVM's.
+/// Verifies each function, as the pass "kgpu-verify", and exits with a fatal
+/// error if one is broken. Only checks the rules for the GPU, which source code
+/// can violate by declaring intrinsics; -verify-ir adds LLVM's rules.
 FunctionPass *createIRVerifierPass();
 
 } // namespace llvm

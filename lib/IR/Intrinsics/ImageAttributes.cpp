@@ -1,4 +1,4 @@
-//===- ImageAttributes.cpp - What an access says of its image -------------===//
+//===- ImageAttributes.cpp - Image types in intrinsic operands ------------===//
 
 #include "IR/Intrinsics/ImageAttributes.h"
 #include "IR/Intrinsics/InstructionQueries.h"

@@ -1,11 +1,11 @@
-//===- ImageAttributes.h - What an access says of its image -----*- C++ -*-===//
+//===- ImageAttributes.h - Image types in intrinsic operands ----*- C++ -*-===//
 //
-// An image is a pointer without a kind, so every access tells the kind again.
-// The intrinsics that the front end writes have a descriptor of two numbers for
-// it: <kind, flags>. Those that instruction selection reads have an attribute
-// word as their first argument, in one of two layouts: one for the texture
-// unit, which samples images that are only read, and one for the memory unit,
-// which reads and writes all others.
+// The type of an image pointer doesn't contain the kind of the image, so that
+// every access has it as an operand. High-level intrinsics, which the front end
+// emits, have a descriptor <kind, flags>. Low-level ones, which instruction
+// selection reads, have an attribute word as their first argument. It has two
+// layouts: one for the texture unit, which samples read-only images, and one
+// for the memory unit, which accesses all other images.
 //
 //===----------------------------------------------------------------------===//
 
@@ -26,7 +26,7 @@ enum ImageKind : unsigned {
   Image1d = 1,
   Image1dArray = 2,
   Image1dBuffer = 3,
-  // Whose reads name a sample of the texel.
+  // Reads of multisample images have a sample index.
   Multisample1d = 4,
   Multisample1dArray = 5,
   Image2d = 6,
@@ -44,55 +44,55 @@ enum ImageKind : unsigned {
 };
 
 enum ImageFlags : unsigned {
-  // The type of the data that the program reads or writes.
+  // The type of the data.
   ImageFloat = 0x1,
   ImageInt = 0x2,
   ImageUint = 0x4,
   ImageHalf = 0x8,
   ImageShort = 0x10,
   ImageUshort = 0x20,
-  // How the program may use the image.
+  // How the program can access the image.
   ImageReadOnly = 0x40,
   ImageWritable = 0x80,
   ImageOneChannel = 0x100,
-  // What else the access brings along.
+  // Variants of the access.
   ImageExplicitLevel = 0x200,
   ImageGradients = 0x400,
   ImageGatherRow = 0x800,
-  ImagePacked = 0x1000,    ///< the data is converted as it is written
-  ImageFourTexels = 0x2000 ///< goes to the second slot of a tensor
+  ImagePacked = 0x1000,    ///< Converts the data when it is written.
+  ImageFourTexels = 0x2000 ///< Uses the second slot of a tensor.
 };
 
-/// What llvm.kgpu.image.query asks for.
+/// The property that llvm.kgpu.image.query returns.
 enum ImageQuery : unsigned {
   QueryWidth = 1,
   QueryHeight,
   QueryDepth,
-  QueryDim, ///< all of these
+  QueryDim, ///< All three.
   QueryArraySize,
   QueryChannelOrder,
   QueryChannelDataType,
-  QuerySizes, ///< as QueryDim
+  QuerySizes, ///< Same as QueryDim.
   QueryNumMipLevels,
-  QuerySamplerSlot ///< the place of a sampler, which stands for the image
+  QuerySamplerSlot ///< The slot of a sampler, passed instead of an image.
 };
 
-/// What a sample reads besides its coordinates.
+/// The operand of a sample besides its coordinates.
 enum SampleMode : unsigned {
   PlainSample,
-  SampleBias, ///< of the level of detail
+  SampleBias, ///< Added to the computed mip level.
   SampleLevel,
-  SampleGradients,     ///< of the quad
-  SamplePixelGradients ///< of each pixel
+  SampleGradients,     ///< The same for all pixels of a quad.
+  SamplePixelGradients ///< Separate ones for each pixel.
 };
 
-/// The same for integer coordinates, which name a texel.
+/// The same for fetches, which have integer coordinates.
 enum FetchMode : unsigned { PlainFetch, FetchLevel, FetchMultisample };
 
-/// The same for two samples in one instruction.
+/// The same for instructions that sample twice.
 enum PairMode : unsigned { LevelPair = 0, PlainPair = 2 };
 
-/// How many coordinates a texture has, without the layers of an array.
+/// The number of coordinates of a texture, without the layer of an array.
 enum TextureDimensions : unsigned {
   OneDimension = 1,
   TwoDimensions,
@@ -104,23 +104,23 @@ struct ImageDescriptor {
   ImageKind Kind;
   unsigned Flags;
 
-  /// From the operand of an intrinsic.
+  /// Decodes the operand of an intrinsic.
   static ImageDescriptor get(const Value *Operand);
   Constant *getConstant(LLVMContext &Context) const;
 
   bool has(ImageFlags Flag) const { return Flags & Flag; }
-  /// The texture unit reads it.
+  /// Whether the texture unit can read the image.
   bool isReadOnly() const {
     return (Flags & (ImageReadOnly | ImageWritable)) == ImageReadOnly;
   }
   bool isArray() const;
-  /// A TextureDimensions; 0 for the accelerator's images.
+  /// Returns a TextureDimensions, or 0 for images of the accelerator.
   unsigned getDimensions() const;
 
   bool isMultisample() const;
 };
 
-/// What a resource is instead of an image, in both layouts.
+/// The type of a buffer resource, in both layouts.
 enum BufferKind : unsigned { NoBuffer, RawBuffer, StructuredBuffer, Buffer };
 
 /// The attribute word of samples and texture queries.
@@ -135,14 +135,14 @@ struct TextureAttributes {
   static constexpr BitField IsShadow{11};
   static constexpr BitField ChecksResidency{12};
   static constexpr BitField IsClamped{13};
-  static constexpr BitField IsLinear{14}; ///< gathers four texels of a row
-  // Of drivers' own samples.
+  static constexpr BitField IsLinear{14}; ///< Gathers four texels of a row.
+  // Only for samples that drivers emit.
   static constexpr BitField IsForNV12{15};
   static constexpr BitField IsFoveated{16};
   static constexpr BitField HasFoveatedConstants{17};
   static constexpr BitField FetchesFrame{18};
   static constexpr BitField Forms[3] = {{19}, {20}, {21}};
-  /// One-dimensional images are two-dimensional to the texture unit.
+  /// The texture unit treats one-dimensional images as two-dimensional.
   static constexpr BitField FromImage{22};
   static constexpr BitField Feedback{23};
   static constexpr BitField LowLevelFeedback{24};
@@ -168,9 +168,9 @@ struct MemoryImageAttributes {
   static uint64_t encode(const ImageDescriptor &Image, bool IsBindless);
 };
 
-/// The attribute word of \p Call, which must be constant.
+/// The attribute word of \p Call, which has to be constant.
 uint32_t getResourceAttributes(const CallInst &Call);
-/// The slot that lowering has put in the place of an image.
+/// Returns the slot that replaced \p Image in an earlier pass.
 uint64_t getLoweredSlot(const Value &Image);
 
 } // namespace KGPU

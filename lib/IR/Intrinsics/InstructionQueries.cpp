@@ -1,4 +1,4 @@
-//===- InstructionQueries.cpp - What passes may do with a call ------------===//
+//===- InstructionQueries.cpp - Side effects of GPU intrinsics ------------===//
 
 #include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Intrinsics/ImageAttributes.h"

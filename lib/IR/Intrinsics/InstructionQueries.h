@@ -1,8 +1,8 @@
-//===- InstructionQueries.h - What passes may do with a call ----*- C++ -*-===//
+//===- InstructionQueries.h - Side effects of GPU intrinsics ----*- C++ -*-===//
 //
-// Attributes tell stock passes what they may do with a call of a GPU intrinsic.
-// Our own passes know more, and ask here before they delete, move or merge an
-// instruction.
+// Function attributes describe GPU intrinsics for LLVM's passes, which have to
+// be conservative. The project's passes can query more precisely whether a call
+// can be removed, moved or merged.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,45 +16,45 @@ class Instruction;
 class Module;
 class Value;
 
-/// A call that counts as having an effect, but may go when its result is
-/// unused. Stock passes keep it.
+/// Whether \p I can be deleted if its result is unused, although it has side
+/// effects for LLVM's passes.
 bool KGPUIntrinsicCanBeDeleted(const Instruction &I);
 
-/// A call of an atomic intrinsic; not the IR's own atomic instructions.
+/// Whether \p I calls an atomic intrinsic. False for LLVM's atomic
+/// instructions.
 bool isAtomicInstruction(const Instruction &I);
 
-/// Whether the special-function unit computes intrinsic \p Id, an elementary
-/// function of one number.
+/// Whether the special-function unit (EFU) computes \p Id, a function of one
+/// operand.
 bool isElementaryFunction(unsigned Id);
 
-/// The result depends on which lanes are active, so the call must not move to
-/// where others are.
+/// Whether the result of \p I depends on the set of active lanes. Such calls
+/// must not move into or out of divergent control flow.
 bool isSubgroupInstructionThatDependsOnWhoAreActive(const Instruction &I);
 
-/// Other lanes notice when an intrinsic is called, or its result depends on
-/// them.
+/// Whether \p I communicates with other lanes: its result depends on them, or
+/// they can observe the call.
 bool isSharedInstruction(const Instruction &I);
 
-/// Whether \p M calls an intrinsic to which it matters how many lanes a wave
-/// has.
+/// Whether \p M calls an intrinsic whose result depends on the number of lanes
+/// in a wave.
 bool dependsOnWaveSize(const Module &M);
 
-/// Takes derivatives, by itself or to choose the level of a texture: it reads
-/// what the neighbouring pixels have.
+/// Whether \p I uses derivatives, explicitly or to select a mip level. These
+/// depend on the other pixels of the quad.
 bool isImplicitGradientInstruction(const Instruction &I);
 
-/// Computes what an operand, a loop's counter, is in the next iteration. The
-/// result has a register when the loop ends, the counter had better not need
-/// another.
+/// Whether \p I increments an induction variable, its operand 0. Its result is
+/// live at the end of the loop, so the previous value should be dead by then:
+/// otherwise both need a register.
 bool isCounterStep(const Instruction &I);
 
-/// The constant register from which a shader gets \p Address, a pointer or a
-/// number, as the call that reads it. Null for others, and for those of 64
-/// bits.
+/// Returns the call that reads \p Address, a 32-bit pointer or integer, from a
+/// constant register in a shader. Returns null if it has any other source.
 const CallInst *getReadOfAddress(const Value &Address);
 
-/// Argument \p N of an intrinsic, which must be an integer constant. Programs
-/// that have another one get an error, and the compiler goes on with 0.
+/// Returns argument \p N of an intrinsic, which has to be a constant integer.
+/// If it isn't, emits an error and returns 0, so that compilation can continue.
 const ConstantInt &getConstantArg(const CallInst &I, unsigned N);
 
 } // namespace llvm

@@ -1,6 +1,7 @@
-//===- IntrinsicCatalogue.h - The rows of the intrinsic table ---*- C++ -*-===//
+//===- IntrinsicCatalogue.h - Rows of the intrinsic table -------*- C++ -*-===//
 //
-// For this folder only: declarations are built and checked from these records.
+// Describes the signature and attributes of each GPU intrinsic. Only for this
+// folder, which creates and verifies declarations from these records.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,14 +22,14 @@ enum TypeEntryKind : uint8_t {
   Scalar,
   Vector,
   Pointer,
-  EmptyPointer, ///< To the empty structure.
+  EmptyPointer, ///< To an empty structure.
   MetadataType,
   // Overload slots.
   AnyInt,
   AnyFloat,
   AnyVector,
   AnyPointer,
-  Same ///< The type of an earlier slot.
+  Same ///< The type of an earlier overload slot.
 };
 
 enum ScalarType : uint8_t {
@@ -41,14 +42,15 @@ enum ScalarType : uint8_t {
   F16,
   F32,
   F64,
-  ToSlot0 ///< Default pointers only: the pointee is the type of slot 0.
+  ToSlot0 ///< The type of slot 0, only as the pointee of a default type.
 };
 
 struct TypeEntry {
   TypeEntryKind Kind;
-  /// A ScalarType, or the number of the slot.
+  /// A ScalarType, or the index of an overload slot.
   uint8_t Type = 0;
-  /// Elements of a vector, or the pointee (ScalarType) of a slot's default.
+  /// The number of vector elements, or the pointee (ScalarType) of the default
+  /// type of a slot.
   uint8_t Extra = 0;
 
   bool isSlot() const { return Kind >= AnyInt && Kind <= AnyPointer; }
@@ -82,18 +84,19 @@ struct IntrinsicRecord {
   bool IsVarArg;
   MemoryEffect Memory;
   uint16_t Facts;
-  uint8_t NoCapture; ///< Bit n: parameter n, from 0.
+  uint8_t
+      NoCapture; ///< Bit n is set if parameter n has the attribute nocapture.
 
   /// Results first, then parameters.
   ArrayRef<TypeEntry> types() const;
   bool isOverloaded() const;
 };
 
-/// The record of a GPU intrinsic; an internal error for any other identifier.
+/// Returns the record of a GPU intrinsic. \p Id must not be any other function.
 const IntrinsicRecord &getIntrinsicRecord(unsigned Id);
-/// The type of an entry that is no slot.
+/// Returns the type of an entry that isn't an overload slot.
 Type *getFixedType(LLVMContext &Context, const TypeEntry &E);
-/// Its name without overload suffixes.
+/// Returns the name without overload suffixes.
 const char *getBaseName(unsigned Id);
 
 } // namespace KGPU

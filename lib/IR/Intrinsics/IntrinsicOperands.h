@@ -1,8 +1,8 @@
-//===- IntrinsicOperands.h - What operands of intrinsics mean ---*- C++ -*-===//
+//===- IntrinsicOperands.h - Operands of GPU intrinsics ---------*- C++ -*-===//
 //
-// The numbers of arguments by their names, each in a namespace that is called
-// like the intrinsic: getConstantArg(Call, fsample::Mode). Then the codes that
-// constant arguments have.
+// Names for the argument indexes of each intrinsic, in a namespace of the same
+// name: getConstantArg(Call, fsample::Mode). Followed by the values of constant
+// arguments.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,25 +16,25 @@ namespace KGPU {
 #include "IntrinsicTables.inc"
 #undef KCLC_INTRINSIC_ARGUMENTS
 
-/// How a dot product of bytes reads its operands.
+/// Flags of dot products of bytes.
 enum DotMode : unsigned {
   DotSignedX = 1,
   DotSignedY = 2,
-  /// The sum is a signed number.
+  /// The result is signed.
   DotSigned = 4,
   DotSaturate = 8,
-  /// The addend is taken away from the products.
+  /// Subtracts the products from the addend.
   DotSubtract = 16
 };
 
-/// What reductions and scans do with the values of a sub-group.
+/// The operation of sub-group reductions and scans.
 enum SubGroupOperation : unsigned {
   OpAdd,
   OpMul,
   OpSignedMin,
-  OpMin, ///< of unsigned integers or floats
+  OpMin, ///< Of unsigned integers or floats.
   OpSignedMax,
-  OpMax, ///< of unsigned integers or floats
+  OpMax, ///< Of unsigned integers or floats.
   OpAnd,
   OpOr,
   OpXor,
@@ -43,15 +43,15 @@ enum SubGroupOperation : unsigned {
   OpLogicalXor
 };
 
-/// Which lanes' values a lane gets the result of. Selection passes it on with
-/// the operation.
+/// The lanes whose values a lane combines. Instruction selection passes it on
+/// with the operation.
 enum SubGroupScan : unsigned {
-  ScanAll,       ///< a reduction
-  ScanInclusive, ///< those before it and its own
-  ScanExclusive  ///< those before it
+  ScanAll,       ///< All active lanes: a reduction.
+  ScanInclusive, ///< The lanes before it and the lane itself.
+  ScanExclusive  ///< The lanes before it.
 };
 
-/// How the second operand of a shuffle finds the other lane.
+/// How a shuffle computes the source lane from its second operand.
 enum ShuffleMode {
   ShuffleUp,
   ShuffleDown,
@@ -61,25 +61,25 @@ enum ShuffleMode {
   ShuffleIndex
 };
 
-/// Lanes that exchange values among themselves: the whole wave, or blocks.
+/// The groups of lanes within which a shuffle exchanges values.
 enum ShuffleWidth { WholeWave, BlocksOf4, BlocksOf8 };
 
-/// llvm.kgpu.ldck copies rows of four words for a whole sub-group.
+/// llvm.kgpu.ldck copies rows of four words, once per sub-group.
 namespace RowCopy {
 constexpr unsigned BytesPerRow = 16;
-/// The slot of buffers that the hardware does not know.
+/// The slot operand if the source buffer has no slot.
 constexpr int NoSlot = -1;
 } // namespace RowCopy
 
-/// llvm.kgpu.ldibk copies texels to the same place.
+/// llvm.kgpu.ldibk copies texels to the same memory.
 namespace TexelCopy {
 constexpr unsigned ChannelsPerTexel = 4;
-/// The word of the sampler that reads them where no instruction copies them.
+/// The sampler word for texel reads on chips without that instruction.
 constexpr unsigned Sampler = 0;
 } // namespace TexelCopy
 
-/// Named metadata of modules that must not fetch from any lane by one
-/// instruction, although the chip can.
+/// Named metadata of modules in which shuffles must not use the instruction
+/// that reads from any lane, even if the chip has it.
 constexpr const char *NoArbitraryShuffles = "kgpu.no.arbitrary.shuffles";
 
 } // namespace KGPU

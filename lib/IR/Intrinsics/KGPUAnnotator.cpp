@@ -1,4 +1,4 @@
-//===- KGPUAnnotator.cpp - Comments in printed IR -------------------------===//
+//===- KGPUAnnotator.cpp - Annotate printed IR ----------------------------===//
 
 #include "IR/Intrinsics/KGPUAnnotator.h"
 #include "IR/Intrinsics/ImageAttributes.h"
@@ -13,7 +13,8 @@ using namespace llvm;
 
 namespace {
 
-/// The comment of one line; nothing is written until it has an item.
+/// The comment at the end of a line. Prints its semicolon before the first
+/// item.
 class Comment {
 public:
   explicit Comment(formatted_raw_ostream &OS) : OS(OS) {}
@@ -30,14 +31,14 @@ private:
   bool IsOpen = false;
 };
 
-/// \p Text is an item when the bits of \p Mask have \p Value; with Number as
-/// \p Value, when they are not 0, which then stand behind it.
+/// Prints \p Text if the bits of \p Mask are equal to \p Value. If that is
+/// AnyNonZero, prints \p Text and the bits unless they are 0.
 struct Item {
   uint32_t Mask, Value;
   const char *Text;
 };
 
-constexpr uint32_t Number = ~0u;
+constexpr uint32_t AnyNonZero = ~0u;
 
 } // namespace
 
@@ -50,7 +51,7 @@ static constexpr Item buffer(BitField Field, KGPU::BufferKind Kind,
                              const char *Text) {
   return {uint32_t(Field.mask()), uint32_t(Kind << Field.First), Text};
 }
-/// Images have a dimension where buffers have none.
+/// Images have dimensions, and no buffer kind.
 static constexpr Item image(BitField Field, BitField BufferField,
                             unsigned Dimensions, const char *Text) {
   return {uint32_t(Field.mask() | BufferField.mask()),
@@ -63,7 +64,7 @@ static constexpr Item TextureItems[] = {
     {uint32_t(T::Bindless.mask()), 0, "NonBindless"},
     flag(T::Feedback, "Feedback"),
     flag(T::LowLevelFeedback, "LowLevelFB"),
-    {uint32_t(T::FeedbackMask.mask()), Number, "FeedbackMask="},
+    {uint32_t(T::FeedbackMask.mask()), AnyNonZero, "FeedbackMask="},
     buffer(T::Buffer, StructuredBuffer, "SBuf"),
     buffer(T::Buffer, RawBuffer, "RawBuf"),
     buffer(T::Buffer, Buffer, "Buf"),
@@ -123,7 +124,7 @@ static void decode(const CallInst &Call, unsigned Operand, ArrayRef<Item> Items,
     uint32_t Bits = Word->getZExtValue() & I.Mask;
     if (Bits == I.Value)
       Line.add(I.Text);
-    else if (I.Value == Number && Bits)
+    else if (I.Value == AnyNonZero && Bits)
       Line.add(I.Text) << (Bits >> countTrailingZeros(I.Mask));
   }
 }
@@ -149,8 +150,8 @@ static void decodeCall(const CallInst &Call, Comment &Line) {
   }
 }
 
-// The IR writes a constant in decimal only if six digits give its exact value,
-// and never one of half precision.
+// LLVM prints a constant in decimal only if six digits represent it exactly,
+// and half constants always in hexadecimal.
 static bool isWrittenInHex(const ConstantFP &C, double Value) {
   if (C.getType()->isHalfTy() || !C.getValueAPF().isFinite())
     return true;

@@ -1,8 +1,8 @@
-//===- KGPUAnnotator.h - Comments in printed IR -----------------*- C++ -*-===//
+//===- KGPUAnnotator.h - Annotate printed IR --------------------*- C++ -*-===//
 //
-// Texture and buffer intrinsics take their properties as bits of a number, and
-// many floating-point constants are written in hexadecimal. With this writer a
-// dump says what they mean:
+// Texture and buffer intrinsics have their attributes as bits of an integer,
+// and many floating-point constants are printed in hexadecimal. This writer
+// adds comments that decode both:
 //
 //   M.print(Stream, &getIRAnnotator());
 //
@@ -20,7 +20,7 @@ public:
   void printInfoComment(const Value &V, formatted_raw_ostream &OS) override;
 };
 
-/// It has no state, so all threads share it.
+/// The annotator has no state, so all threads can share it.
 AssemblyAnnotationWriter &getIRAnnotator();
 
 } // namespace llvm

@@ -1,4 +1,4 @@
-//===- NumberedOrder.h - Memory orders by their numbers ---------*- C++ -*-===//
+//===- NumberedOrder.h - Decode memory orders -------------------*- C++ -*-===//
 
 #ifndef KCLC_IR_INTRINSICS_NUMBEREDORDER_H
 #define KCLC_IR_INTRINSICS_NUMBEREDORDER_H
@@ -7,10 +7,10 @@
 
 namespace llvm::KGPU {
 
-/// The order that an argument of a fence or an atomic intrinsic names: one of
-/// LLVM's own, or one of the two that shaders have besides. These also say
-/// whether others must see what was written, or this work-item what others have
-/// written.
+/// Decodes the memory order argument of a fence or atomic intrinsic: a value of
+/// LLVM's AtomicOrdering, or one of two more for shaders. These also specify
+/// whether stores become available to other work-items, or those of other
+/// work-items visible.
 inline AtomicOrdering getNumberedOrder(uint64_t Number) {
   constexpr uint64_t MakeAvailable = 11, MakeVisible = 12;
   if (Number == MakeAvailable || Number == MakeVisible)

@@ -1,4 +1,4 @@
-//===- TypeNames.cpp - Short names of IR types ----------------------------===//
+//===- TypeNames.cpp - Mangled names of IR types --------------------------===//
 
 #include "IR/Intrinsics/TypeNames.h"
 #include "llvm/ADT/StringExtras.h"

@@ -1,8 +1,8 @@
-//===- TypeNames.h - Short names of IR types --------------------*- C++ -*-===//
+//===- TypeNames.h - Mangled names of IR types ------------------*- C++ -*-===//
 //
-// The names that follow an overloaded intrinsic's name: "v4f32", "p1i8". Other
-// parts of the compiler hold whole declaration names as data, so the form is
-// fixed.
+// The overload suffixes in the names of intrinsics, such as "v4f32" and "p1i8".
+// Tables elsewhere contain names of declarations, so the format must not
+// change.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,11 +16,11 @@ class Type;
 
 namespace KGPU {
 
-/// "i32", "f16", "v4f32"; "ptr" for every pointer. An array has the name of its
-/// elements. Structures and what else has no value type give "ch".
+/// Returns "i32", "f16" or "v4f32", and "ptr" for every pointer. Arrays have
+/// the name of their element type. Structures and all other types are "ch".
 std::string getValueTypeName(const Type &T);
 
-/// As getValueTypeName, but a pointer shows address space and pointee: "p1i8".
+/// The same, except that pointers include address space and pointee: "p1i8".
 std::string getOverloadSuffix(const Type &T);
 
 } // namespace KGPU

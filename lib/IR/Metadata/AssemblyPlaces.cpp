@@ -1,4 +1,4 @@
-//===- AssemblyPlaces.cpp -------------------------------------------------===//
+//===- AssemblyPlaces.cpp - Source locations of inline assembly -----------===//
 
 #include "IR/Metadata/AssemblyPlaces.h"
 #include "llvm/IR/Constants.h"
@@ -16,33 +16,34 @@ void KGPU::replaceAssemblyPlaces(
   for (Function &F : M)
     for (Instruction &I : instructions(F)) {
       const auto *Call = dyn_cast<CallBase>(&I);
-      const MDNode *Numbers =
+      const MDNode *Encoded =
           Call && Call->isInlineAsm() ? Call->getMetadata(Kind) : nullptr;
-      if (!Numbers)
+      if (!Encoded)
         continue;
-      SmallVector<Metadata *, 8> Places;
-      const auto *Begin = mdconst::extract<ConstantInt>(Numbers->getOperand(0));
-      for (const std::string &Place : Describe(Begin->getZExtValue()))
-        Places.push_back(MDString::get(M.getContext(), Place));
-      I.setMetadata(Kind, MDNode::get(M.getContext(), Places));
+      SmallVector<Metadata *, 8> Locations;
+      const auto *Begin = mdconst::extract<ConstantInt>(Encoded->getOperand(0));
+      for (const std::string &Location : Describe(Begin->getZExtValue()))
+        Locations.push_back(MDString::get(M.getContext(), Location));
+      I.setMetadata(Kind, MDNode::get(M.getContext(), Locations));
     }
 }
 
 MDNode *KGPU::getAssemblyPlaces(const CallBase &Call) {
-  MDNode *Places = Call.getMetadata(Kind);
-  const bool AreTexts = Places && Places->getNumOperands() &&
-                        all_of(Places->operands(), [](const MDOperand &Place) {
-                          return isa_and_nonnull<MDString>(Place.get());
-                        });
-  return AreTexts ? Places : nullptr;
+  MDNode *Locations = Call.getMetadata(Kind);
+  const bool AreTexts =
+      Locations && Locations->getNumOperands() &&
+      all_of(Locations->operands(), [](const MDOperand &Location) {
+        return isa_and_nonnull<MDString>(Location.get());
+      });
+  return AreTexts ? Locations : nullptr;
 }
 
-void KGPU::reportInAssembly(LLVMContext &Context, const MDNode *Places,
+void KGPU::reportInAssembly(LLVMContext &Context, const MDNode *Locations,
                             unsigned Part, const Twine &Message,
                             SourceMgr::DiagKind Kind) {
-  StringRef Place;
-  if (Places && Part < Places->getNumOperands())
-    Place = cast<MDString>(Places->getOperand(Part))->getString();
+  StringRef Location;
+  if (Locations && Part < Locations->getNumOperands())
+    Location = cast<MDString>(Locations->getOperand(Part))->getString();
   Context.diagnose(DiagnosticInfoSrcMgr(
-      SMDiagnostic(Place, Kind, Message.str()), /*ModName=*/""));
+      SMDiagnostic(Location, Kind, Message.str()), /*ModName=*/""));
 }

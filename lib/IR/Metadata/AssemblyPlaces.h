@@ -1,9 +1,10 @@
-//===- AssemblyPlaces.h - Where assembly stands in the source ---*- C++ -*-===//
+//===- AssemblyPlaces.h - Source locations of inline assembly ---*- C++ -*-===//
 //
-// Mistakes in the assembly of a kernel show at the link, which has no source.
-// Clang notes on each call where its text stands, as numbers that only the
-// compile understands. The front end replaces them by one place for each part
-// of the text, which a semicolon or a line's end parts from the next:
+// Errors in inline assembly are found when a program is linked, without its
+// source. Clang attaches the location of the assembly text to each call, as an
+// integer that only its own source manager can decode. The front end replaces
+// it with the location of each statement in the text, which semicolons and line
+// breaks separate:
 //
 //   call void asm "nop;\0A\09mov r1.x, r2.x", ""(), !srcloc !0
 //   !0 = !{!"wave.cl:7:11", !"wave.cl:7:15", !"wave.cl:8:11"}
@@ -24,17 +25,17 @@ class Module;
 
 namespace KGPU {
 
-/// \p Describe gets Clang's number for the start of the text.
+/// Replaces the locations in \p M. \p Describe decodes Clang's integer.
 void replaceAssemblyPlaces(
     Module &M, function_ref<std::vector<std::string>(uint64_t)> Describe);
 
-/// Null for a call without places, as in modules of other front ends.
+/// Returns null if \p Call has no locations, as in modules of other front ends.
 MDNode *getAssemblyPlaces(const CallBase &Call);
 
-/// Reports \p Message about a part of the text, counted from 0. \p Places may
-/// be null.
-void reportInAssembly(LLVMContext &Context, const MDNode *Places, unsigned Part,
-                      const Twine &Message,
+/// Reports \p Message for a statement of the text, counted from 0. \p Places
+/// may be null.
+void reportInAssembly(LLVMContext &Context, const MDNode *Locations,
+                      unsigned Part, const Twine &Message,
                       SourceMgr::DiagKind Kind = SourceMgr::DK_Error);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- BalancingHint.cpp --------------------------------------------------===//
+//===- BalancingHint.cpp - Reads that either unit can execute -------------===//
 
 #include "IR/Metadata/BalancingHint.h"
 #include "llvm/IR/Constants.h"

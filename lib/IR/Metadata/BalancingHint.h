@@ -1,7 +1,8 @@
-//===- BalancingHint.h - Reads that either unit can do ----------*- C++ -*-===//
+//===- BalancingHint.h - Reads that either unit can execute -----*- C++ -*-===//
 //
-// The texture unit and the memory unit both read images that nobody writes. The
-// lowering of images marks such reads; the balancing of units may change them.
+// Both the texture unit and the memory unit can read read-only images. Image
+// lowering marks such reads, so that the pass that balances the load of the
+// units can switch them to the other one.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,12 +19,12 @@ struct KGPUBalancingHint {
   enum : unsigned { NoCandidate, Buffer = 1, Image = 2, ScreenTexture = 4 };
 
   unsigned Kind = NoCandidate;
-  bool IsForced = false; ///< changed whatever the units have to do
+  bool IsForced = false; ///< Always switch it, whatever the load.
 
-  /// None for an instruction without a hint.
+  /// Returns None if \p I isn't marked.
   static Optional<KGPUBalancingHint> get(const Instruction &I);
   void attachTo(Instruction &I) const;
-  /// Whether any instruction has one.
+  /// Whether any instruction in \p M is marked.
   static bool isIn(const Module &M);
 };
 

@@ -1,4 +1,4 @@
-//===- BiasedBases.cpp - Places in front of kernels' buffers --------------===//
+//===- BiasedBases.cpp - Base addresses below kernel buffers --------------===//
 
 #include "IR/Metadata/BiasedBases.h"
 #include "llvm/IR/Function.h"
@@ -8,8 +8,8 @@
 using namespace llvm;
 using namespace llvm::PatternMatch;
 
-/// Of a kernel: for each such argument its number, and the globals that stand
-/// for the registers.
+/// Metadata of a kernel: for each such argument its index, followed by the
+/// globals of the constant registers.
 static constexpr char Key[] = "kgpu.far.starts";
 
 Value *KGPU::createFarStart(Value &Buffer, IRBuilderBase &B) {

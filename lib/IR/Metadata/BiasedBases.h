@@ -1,9 +1,13 @@
-//===- BiasedBases.h - Places in front of kernels' buffers ------*- C++ -*-===//
+//===- BiasedBases.h - Base addresses below kernel buffers ------*- C++ -*-===//
 //
-// A pointer argument of 64 bits may lead into the middle of a buffer, and a
-// kernel may access what lies in front. Such accesses count from further up, as
-// indexes have no sign. The preamble can leave that place in constant
-// registers.
+// The offset of a 64-bit access is unsigned. But a pointer argument may point
+// into the middle of a buffer, so that kernels may also use negative offsets.
+// Those accesses add 1 GB to their offset, and use a base address that is 1 GB
+// lower:
+//
+//   p[i]   ->   *((p - 1 GB) + zext(i * size + 1 GB))
+//
+// The preamble can keep that base in constant registers.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,18 +22,18 @@ class GlobalVariable;
 
 namespace KGPU {
 
-/// How many bytes an access can lie in front of its pointer. Of the 4 GB that a
-/// register counts, the others are left for what lies behind.
+/// The most negative offset, in bytes. The rest of the unsigned 32-bit range
+/// remains for positive offsets.
 constexpr int64_t BytesInFront = int64_t(1) << 30;
 
-/// The place that accesses of \p Buffer count from, as a number.
+/// Emits the base address for accesses to \p Buffer, as an integer.
 Value *createFarStart(Value &Buffer, IRBuilderBase &B);
-/// The argument whose far start \p V is, or null.
+/// Returns the argument if \p V is its biased base, or null.
 const Argument *getFarBuffer(const Value &V);
 
-/// Notes which constant registers hold the words of the far start of \p Buffer.
+/// Records the constant registers that contain the biased base of \p Buffer.
 void setFarStartWords(const Argument &Buffer, ArrayRef<GlobalVariable *> Words);
-/// None if there are no such registers.
+/// Returns these registers, or an empty list.
 SmallVector<GlobalVariable *, 2> getFarStartWords(const Argument &Buffer);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- BufferUsage.cpp - Which constant buffers a shader reads ------------===//
+//===- BufferUsage.cpp - Constant buffers that a shader reads -------------===//
 
 #include "IR/Metadata/BufferUsage.h"
 #include "llvm/IR/Constants.h"
@@ -22,7 +22,8 @@ void KGPU::noteBufferRead(Module &M, unsigned Slot) {
   if (!Records || !Records->getNumOperands() ||
       !Records->getOperand(0)->getNumOperands())
     return;
-  // Zeros, which are no data, leave nothing to note.
+  // LLVM stores an all-zero vector in another class. There is no usage to
+  // remove then.
   const auto *Words = mdconst::dyn_extract_or_null<ConstantDataVector>(
       Records->getOperand(0)->getOperand(0));
   if (!Words || Words->getNumElements() != 2)

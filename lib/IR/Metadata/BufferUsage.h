@@ -1,8 +1,8 @@
-//===- BufferUsage.h - Which constant buffers a shader reads ----*- C++ -*-===//
+//===- BufferUsage.h - Constant buffers that a shader reads -----*- C++ -*-===//
 //
-// Constant registers hold parts of them. The driver provides the others only
-// for shaders that read them while they run, and learns from this record which
-// ones do.
+// Parts of the constant buffers are preloaded to constant registers. The driver
+// only binds the buffers themselves if the shader reads them at run time. This
+// record tells it which of them do.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,13 +21,13 @@ struct BufferUsage {
   static constexpr unsigned NumSlots = 20;
 
   uint32_t Unread = 0;   ///< A bit for each slot that no instruction reads.
-  uint32_t NumWords = 0; ///< How much of the others is read.
+  uint32_t NumWords = 0; ///< The number of words read from the other slots.
 
-  /// The first record of a module counts.
+  /// Adds the record to \p M. Only the first one of a module is used.
   void addTo(Module &M) const;
 };
 
-/// For reads of \p Slot that have come since the module got its record.
+/// Has to be called for each read of \p Slot that a pass adds after the record.
 void noteBufferRead(Module &M, unsigned Slot);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- ConstantFileLocation.cpp - Where the constant file has data --------===//
+//===- ConstantFileLocation.cpp - Loads from constant registers -----------===//
 
 #include "IR/Metadata/ConstantFileLocation.h"
 #include "llvm/IR/Constants.h"

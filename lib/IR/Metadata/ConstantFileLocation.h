@@ -1,8 +1,8 @@
-//===- ConstantFileLocation.h - Where the constant file has data ----------===//
+//===- ConstantFileLocation.h - Loads from constant registers ---*- C++ -*-===//
 //
-// Small constant data moves from memory into constant registers before
-// instructions are selected. Each load of it says where it is now, in its
-// metadata "promote.to.buffer"; selection turns the load into a move.
+// Small constant data moves from memory to the constant file before instruction
+// selection. The metadata "promote.to.buffer" of each load contains the new
+// location, and selection emits a move instead.
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,17 +19,17 @@ namespace KGPU {
 
 struct ConstantFileLocation {
   enum Kind : uint32_t {
-    Scalar = 0,   ///< First counts scalars of the data's own size.
-    Argument = 1, ///< First is the serial number of a kernel's argument.
-    Bounded = 2,  ///< As Scalar; the hardware gives zero outside of the data.
-    Indexed = 3,  ///< As Scalar; the position is always computed at run time.
+    Scalar = 0,   ///< First is an index in units of the loaded scalar.
+    Argument = 1, ///< First numbers the arguments of all kernels.
+    Bounded = 2,  ///< As Scalar; out-of-bounds reads return 0.
+    Indexed = 3,  ///< As Scalar; the index is always computed at run time.
   };
 
   uint32_t First;
-  uint32_t Size; ///< of the data, in scalars
+  uint32_t Size; ///< Of the data, in scalars.
   Kind Where;
 
-  /// None for a load from memory.
+  /// Returns None if \p Load reads memory.
   static Optional<ConstantFileLocation> of(const Instruction &Load);
   void attachTo(ArrayRef<Instruction *> Loads) const;
 };

@@ -1,4 +1,4 @@
-//===- ConstantRamMode.cpp - Fast memory for constants --------------------===//
+//===- ConstantRamMode.cpp - Local memory for constants -------------------===//
 
 #include "IR/Metadata/ConstantRamMode.h"
 #include "Support/Recovery.h"
@@ -9,7 +9,7 @@ using namespace llvm;
 
 static constexpr char Name[] = "kgpu.use.constant_ram_mode";
 
-/// The first node says whether the mode in the second one is forced.
+/// The first node specifies whether the mode in the second one is forced.
 static unsigned getNumber(const NamedMDNode &Node, unsigned Index) {
   KCLC_ASSERT(Node.getNumOperands() == 2);
   const MDNode *Operand = Node.getOperand(Index);
@@ -31,8 +31,8 @@ Optional<unsigned> KGPU::getForcedConstantRamMode(const Module &M) {
 unsigned KGPU::getConstantRamReserve(const Module &M) {
   if (!M.getNamedMetadata(Name))
     return 0;
-  constexpr unsigned Reserves[] = {0, 1024, 2048, 6144}, Most = 3;
-  // How many constants there are is only known when the program is complete.
-  const unsigned Mode = getForcedConstantRamMode(M).getValueOr(Most);
-  return Mode <= Most ? Reserves[Mode] : 0;
+  constexpr unsigned Reserves[] = {0, 1024, 2048, 6144}, MaxMode = 3;
+  // The number of constants is only known when the program is linked.
+  const unsigned Mode = getForcedConstantRamMode(M).getValueOr(MaxMode);
+  return Mode <= MaxMode ? Reserves[Mode] : 0;
 }

@@ -1,8 +1,8 @@
-//===- ConstantRamMode.h - Fast memory for constants ------------*- C++ -*-===//
+//===- ConstantRamMode.h - Local memory for constants -----------*- C++ -*-===//
 //
-// The chip keeps the constants of a program in the same fast memory as local
-// variables. A mode from 0 to 3 says how much of it they take; the named
-// metadata "kgpu.use.constant_ram_mode" may force one.
+// The constants of a program share a fast memory with local variables. A mode
+// from 0 to 3 selects how much of it is reserved for constants. The named
+// metadata "kgpu.use.constant_ram_mode" can force one.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,7 +18,7 @@ namespace KGPU {
 
 Optional<unsigned> getForcedConstantRamMode(const Module &M);
 
-/// Bytes that constants of \p M may take from local variables.
+/// The bytes of local memory to reserve for the constants of \p M.
 unsigned getConstantRamReserve(const Module &M);
 
 } // namespace KGPU

@@ -1,8 +1,8 @@
-//===- ExactChoice.h - Minima of the smallest numbers -----------*- C++ -*-===//
+//===- ExactChoice.h - Denormal-safe minimum and maximum --------*- C++ -*-===//
 //
-// The GPU compares denormal numbers as zeros, and its minimum or maximum gives
-// the first of equal operands as it is: of two denormal ones perhaps the wrong
-// one. Calls with this attribute mustn't; a zero will do.
+// The GPU compares denormals as zeros. Its minimum and maximum return the first
+// of two equal operands unchanged, which may be the wrong one of two denormals.
+// Calls with this attribute must return the right one, or zero.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,4 +1,4 @@
-//===- ForwardedSlots.cpp - Slots that a block's kernel hands on ----------===//
+//===- ForwardedSlots.cpp - Resource slots for nested enqueues ------------===//
 
 #include "IR/Metadata/ForwardedSlots.h"
 #include "llvm/ADT/StringExtras.h"

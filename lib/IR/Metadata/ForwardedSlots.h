@@ -1,9 +1,9 @@
-//===- ForwardedSlots.h - Slots that a block's kernel hands on --*- C++ -*-===//
+//===- ForwardedSlots.h - Resource slots for nested enqueues ----*- C++ -*-===//
 //
-// Whoever starts a block names its images and samplers by their slots in the
-// kernel that the host has started: the runtime knows no other. The kernel of a
-// block has them in slots of its own. In case it starts further blocks, each
-// has the first kernel's slot beside it, as a parameter that holds a number.
+// A kernel that enqueues a block passes images and samplers by their slots in
+// the kernel that the host launched, since the runtime knows no others. In the
+// kernel of the block they have other slots. So that it can enqueue further
+// blocks, it gets the original slot as an additional integer argument for each.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,9 +14,10 @@ namespace llvm {
 class Argument;
 
 namespace KGPU {
-/// \p Slot belongs to the image or sampler \p Resource of the same kernel.
+/// Records \p Slot as the argument with the original slot of \p Resource, an
+/// image or sampler.
 void setHandedSlot(Argument &Resource, const Argument &Slot);
-/// Null in kernels that are no block's.
+/// Returns null unless the kernel is that of a block.
 Argument *getHandedSlot(const Argument &Resource);
 } // namespace KGPU
 } // namespace llvm

@@ -1,4 +1,4 @@
-//===- Instances.cpp - Waves that draw one instance -----------------------===//
+//===- Instances.cpp - Whether waves contain one instance -----------------===//
 
 #include "IR/Metadata/Instances.h"
 #include "Chip/ProgramKind.h"
@@ -9,8 +9,8 @@
 
 using namespace llvm;
 
-/// Drivers say so of vertex shaders; pixels come that way unless instances are
-/// packed.
+/// Whether the instance index is wave-uniform. The driver specifies that for
+/// vertex shaders; for pixel shaders it is true unless instances are packed.
 static bool haveOneInstance(const Module &M) {
   const ProgramKind Kind(M);
   if (!Kind.isNewGraphics())

@@ -1,4 +1,4 @@
-//===- Instances.h - Waves that draw one instance ---------------*- C++ -*-===//
+//===- Instances.h - Whether waves contain one instance ---------*- C++ -*-===//
 
 #ifndef KCLC_IR_METADATA_INSTANCES_H
 #define KCLC_IR_METADATA_INSTANCES_H
@@ -8,11 +8,11 @@ class Module;
 class Value;
 
 namespace KGPU {
-/// Whether \p Variable is the shader input with the number of the instance, and
-/// all lanes of a wave have the same.
+/// Whether \p Variable is the instance index of a shader, and uniform in each
+/// wave.
 bool isInstanceOfWave(const Value &Variable);
 
-/// Whether the shader relies on that: the hardware has to be told.
+/// Whether \p M relies on that, so that the hardware has to ensure it.
 bool needsWavesOfOneInstance(const Module &M);
 } // namespace KGPU
 } // namespace llvm

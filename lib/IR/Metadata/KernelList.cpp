@@ -1,4 +1,4 @@
-//===- KernelList.cpp - What a module says of its kernels -----------------===//
+//===- KernelList.cpp - Metadata of a module's kernels --------------------===//
 
 #include "IR/Metadata/KernelList.h"
 #include "IR/KContext.h"
@@ -25,27 +25,27 @@ Function *KGPU::getListedFunction(const MDNode &Entry) {
              : nullptr;
 }
 
-/// Where each list had its functions when somebody last searched it.
-using KernelPlaces =
+/// The index of each function in its list, when it was last searched.
+using KernelIndexes =
     DenseMap<std::pair<const NamedMDNode *, const Function *>, unsigned>;
 
-// There can be thousands of kernels, and each is looked up.
+// Cached, since there may be thousands of kernels, each of which is looked up.
 MDNode *KGPU::findEntry(const NamedMDNode *List, const Function &F) {
   if (!List)
     return nullptr;
-  auto &Places =
+  auto &Indexes =
       KContext::of(F.getContext())
-          .getManaged<KernelPlaces>(ManagedPointerIds::KernelPlacesId);
+          .getManaged<KernelIndexes>(ManagedPointerIds::KernelPlacesId);
   const unsigned Count = List->getNumOperands();
-  const auto Known = Places.find({List, &F});
-  if (Known != Places.end() && Known->second < Count &&
+  const auto Known = Indexes.find({List, &F});
+  if (Known != Indexes.end() && Known->second < Count &&
       getListedFunction(*List->getOperand(Known->second)) == &F)
     return List->getOperand(Known->second);
   MDNode *Found = nullptr;
   for (unsigned I = Count; I--;) {
     MDNode *const Entry = List->getOperand(I);
     const Function *const Listed = getListedFunction(*Entry);
-    Places[{List, Listed}] = I;
+    Indexes[{List, Listed}] = I;
     if (Listed == &F)
       Found = Entry;
   }

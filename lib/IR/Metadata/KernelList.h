@@ -1,10 +1,12 @@
-//===- KernelList.h - What a module says of its kernels ---------*- C++ -*-===//
+//===- KernelList.h - Metadata of a module's kernels ------------*- C++ -*-===//
 //
-// The named metadata "opencl.kernels" has an entry for each kernel: the
-// function, and lists that begin with their names and go on with a value for
-// each parameter ("arg_name_type", "arg_name", "arg_type_qual") or with a
-// number
-// ("kernel_index", from 1).
+// The named metadata "opencl.kernels" has an entry for each kernel:
+//
+//   !0 = !{void (i32*)* @f, !1, !2}
+//   !1 = !{!"arg_name", !"out"}              a value for each argument
+//   !2 = !{!"kernel_index", i32 1}           or a number, here counted from 1
+//
+// Other lists for arguments are "arg_name_type" and "arg_type_qual".
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,16 +23,16 @@ class NamedMDNode;
 
 namespace KGPU {
 
-/// Null without kernels.
+/// Returns null if the module has no kernels.
 NamedMDNode *getKernelList(const Module &M);
 NamedMDNode &getOrInsertKernelList(Module &M);
 
-/// The function that an entry of this list, or of another one that begins with
-/// a function, speaks of; null if it was removed.
+/// Returns the first operand of \p Entry, or null if that function was removed.
+/// Also for other lists whose entries begin with a function.
 Function *getListedFunction(const MDNode &Entry);
-/// The entry of \p F in such a list; null without one.
+/// Returns the entry of \p F in such a list, or null.
 MDNode *findEntry(const NamedMDNode *List, const Function &F);
-/// The list of that name in an entry; null without one.
+/// Returns the operand of \p Entry that begins with \p Name, or null.
 const MDNode *findDetail(const MDNode &Entry, StringRef Name);
 
 } // namespace KGPU

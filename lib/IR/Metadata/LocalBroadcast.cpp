@@ -1,4 +1,4 @@
-//===- LocalBroadcast.cpp - How lanes share loads of local memory ---------===//
+//===- LocalBroadcast.cpp - Broadcast patterns of local loads -------------===//
 
 #include "IR/Metadata/LocalBroadcast.h"
 #include "Support/Recovery.h"
@@ -25,7 +25,7 @@ KGPU::getLocalBroadcasts(const Module &M) {
   if (!List)
     return Patterns;
   for (const MDNode *Node : List->operands()) {
-    // The optimiser leaves an empty place for a variable that it has removed.
+    // The first operand is null if the variable was removed.
     if (!Node->getOperand(0))
       continue;
     auto *G = mdconst::dyn_extract_or_null<GlobalVariable>(Node->getOperand(0));

@@ -1,8 +1,8 @@
-//===- LocalBroadcast.h - How lanes share loads of local memory -*- C++ -*-===//
+//===- LocalBroadcast.h - Broadcast patterns of local loads -----*- C++ -*-===//
 //
-// A source may say that the lanes of a wave read the same words of a local
-// variable at a time, in one of three patterns. The named metadata
-// "lm_broadcast_control" carries that to the selection of the loads.
+// Source code can specify that the lanes of a wave load the same words of a
+// local variable at the same time, in one of three patterns. The named metadata
+// "lm_broadcast_control" passes that on to instruction selection.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,7 +18,7 @@ class Module;
 namespace KGPU {
 
 void addLocalBroadcast(GlobalVariable &Variable, unsigned Pattern);
-/// Patterns from 0 to 2.
+/// The patterns are 0 to 2.
 DenseMap<const GlobalVariable *, unsigned> getLocalBroadcasts(const Module &M);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- MaxConstantSize.cpp - How far kernels read their constants ---------===//
+//===- MaxConstantSize.cpp - Extent of constant arguments -----------------===//
 
 #include "IR/Metadata/MaxConstantSize.h"
 #include "IR/Metadata/KernelList.h"

@@ -1,8 +1,9 @@
-//===- MaxConstantSize.h - How far kernels read their constants -*- C++ -*-===//
+//===- MaxConstantSize.h - Extent of constant arguments ---------*- C++ -*-===//
 //
-// Small data behind a kernel's parameter in constant memory may move into
-// registers. How much of it the kernel reads at most is said by the source or
-// found out from the code, and kept in the named metadata "max_constant_size".
+// Small data of a __constant argument can move to constant registers. The named
+// metadata "max_constant_size" contains the number of bytes that a kernel reads
+// from it at most, from an attribute in the source or from an analysis of the
+// code.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,14 +18,14 @@ class Function;
 namespace KGPU {
 
 struct MaxConstantSize {
-  uint32_t Argument; ///< its index
+  uint32_t Argument; ///< The index of the argument.
   uint32_t Bytes;
 };
 
 bool hasMaxConstantSizes(const Function &Kernel);
-/// A kernel has one statement about all its parameters.
+/// Has to be called once per kernel, for all its arguments.
 void addMaxConstantSizes(Function &Kernel, ArrayRef<MaxConstantSize> Sizes);
-/// In bytes; -1 when nothing is known.
+/// Returns the size in bytes, or -1 if it is unknown.
 int getMaxConstantSize(const Function &Kernel, unsigned ArgIndex);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- NamedSpaces.cpp ----------------------------------------------------===//
+//===- NamedSpaces.cpp - Address spaces of shader buffers -----------------===//
 
 #include "IR/Metadata/NamedSpaces.h"
 #include "IR/AddressSpaces.h"
@@ -16,7 +16,7 @@ static const GlobalVariable *getVariable(const MDNode &Row) {
              : nullptr;
 }
 
-/// Whether \p G has a node of its own in \p List, with further facts behind it.
+/// Whether a node in \p List begins with \p G.
 static bool isListed(const Module &M, StringRef List, const GlobalVariable &G) {
   const NamedMDNode *Symbols = M.getNamedMetadata(List);
   return Symbols && any_of(Symbols->operands(), [&G](const MDNode *Symbol) {

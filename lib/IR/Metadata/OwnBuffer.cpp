@@ -1,4 +1,4 @@
-//===- OwnBuffer.cpp - A constant buffer that a shader brings -------------===//
+//===- OwnBuffer.cpp - Constant data embedded in a shader -----------------===//
 
 #include "IR/Metadata/OwnBuffer.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
@@ -10,7 +10,7 @@
 
 using namespace llvm;
 
-/// A node with a vector of all words.
+/// The first node contains a vector of all words.
 static constexpr const char *Key = "kgpu.constant.dcb.data";
 
 std::vector<uint32_t> KGPU::getOwnBuffer(const Module &M) {
@@ -22,7 +22,8 @@ std::vector<uint32_t> KGPU::getOwnBuffer(const Module &M) {
       Data->getOperand(0)->getOperand(0));
   if (!Packed)
     return {};
-  // Drivers write floats as well, and as many as there are. Readers want rows.
+  // Drivers may store floats, and any number of them. Callers need complete
+  // rows.
   const StringRef Bytes = Packed->getRawDataValues();
   constexpr unsigned WordsPerRow = 4;
   std::vector<uint32_t> Words(
@@ -43,7 +44,7 @@ unsigned KGPU::getDrawingLiteralsEnd(const Module &M) {
 }
 
 unsigned KGPU::addToOwnBuffer(Module &M, ArrayRef<uint32_t> Words) {
-  // The hardware copies whole blocks.
+  // The hardware copies blocks of 16 words.
   constexpr unsigned Block = 16;
   std::vector<uint32_t> All = getOwnBuffer(M);
   const unsigned First = All.size();

@@ -1,8 +1,8 @@
-//===- OwnBuffer.h - A constant buffer that a shader brings -----*- C++ -*-===//
+//===- OwnBuffer.h - Constant data embedded in a shader ---------*- C++ -*-===//
 //
-// Its words stand in named metadata, from which the program object gets them.
-// In a shader that only sorts triangles these are of the one that draws them,
-// with its literals behind the buffer: each has a node with its place.
+// A constant buffer whose contents are named metadata of the module, and end up
+// in the program object. In a binning shader it is that of the drawing shader,
+// followed by a node for each literal of that shader, with its register.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,10 +18,10 @@ class Module;
 namespace KGPU {
 
 std::vector<uint32_t> getOwnBuffer(const Module &M);
-/// Returns where \p Words begin in the buffer, in words.
+/// Appends \p Words and returns their offset in the buffer, in words.
 unsigned addToOwnBuffer(Module &M, ArrayRef<uint32_t> Words);
 
-/// Behind the last constant register of those literals.
+/// Returns the end of the constant registers with those literals.
 unsigned getDrawingLiteralsEnd(const Module &M);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- PlacedBufferRanges.cpp ---------------------------------------------===//
+//===- PlacedBufferRanges.cpp - Constants shared with the drawing shader --===//
 
 #include "IR/Metadata/PlacedBufferRanges.h"
 #include "IR/Metadata/Marks.h"

@@ -1,9 +1,8 @@
-//===- PlacedBufferRanges.h - Constants that a shader finds -----*- C++ -*-===//
+//===- PlacedBufferRanges.h - Constants shared with the drawing shader ----===//
 //
-// A shader that only sorts triangles runs with the constant registers of the
-// one that draws them. The driver lists which parts of the constant buffers
-// they hold, one in each node of named metadata; behind them stands the usage
-// record of the drawing shader.
+// A binning shader runs with the constant registers of the drawing shader. The
+// driver lists the ranges of constant buffers in them, one per node of named
+// metadata, followed by the usage record of the drawing shader.
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,7 +18,7 @@ namespace KGPU {
 
 struct PlacedBufferRange {
   static constexpr char Key[] = "kgpu.cb.scs";
-  /// The slot that stands for the program's own literals.
+  /// The slot number for the literals of the program.
   static constexpr unsigned LiteralSlot = 18;
 
   unsigned Register, Slot, FirstRow, NumRows; ///< Rows have four components.

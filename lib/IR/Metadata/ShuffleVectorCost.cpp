@@ -1,4 +1,4 @@
-//===- ShuffleVectorCost.cpp - A cost that users choose -------------------===//
+//===- ShuffleVectorCost.cpp - If-conversion cost of shufflevector --------===//
 
 #include "IR/Metadata/ShuffleVectorCost.h"
 #include "llvm/IR/Constants.h"

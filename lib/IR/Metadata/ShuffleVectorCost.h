@@ -1,8 +1,8 @@
-//===- ShuffleVectorCost.h - A cost that users choose -----------*- C++ -*-===//
+//===- ShuffleVectorCost.h - If-conversion cost of shufflevector ----------===//
 //
-// What one shuffle of a vector costs where a branch could become a choice. The
-// option -kstr-if-conversion-shufflevector-cost sets it for a source, and the
-// module keeps it until the link.
+// The cost of a shufflevector when a branch could become a select. The option
+// -kstr-if-conversion-shufflevector-cost sets it when a source is compiled, and
+// a module flag preserves it until the program is linked.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,7 +15,7 @@ namespace llvm {
 class Module;
 
 namespace KGPU {
-/// 0 where nobody has chosen one.
+/// Returns 0 if the option wasn't set.
 uint32_t getShuffleVectorCost(const Module &M);
 void setShuffleVectorCost(Module &M, uint32_t Cost);
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- SymbolAllocInfo.cpp - Where globals live in registers --------------===//
+//===- SymbolAllocInfo.cpp - Registers of global variables ----------------===//
 
 #include "IR/Metadata/SymbolAllocInfo.h"
 #include "IR/AddressSpaces.h"
@@ -29,7 +29,7 @@ MDNode *KGPUSymbolAllocInfo::convertToMetadata(LLVMContext &Context) const {
       Var ? ConstantAsMetadata::get(Var) : nullptr, Int(Category, I32),
       Int(NumComponents, I32), Int(RegWord, Type::getInt64Ty(Context)),
       Int(DataType, I32)};
-  // Readers take what is missing as 0.
+  // Missing operands are read as 0.
   if (!Components.empty() || Aux5 || Aux7 || Aux8 || Aux9 || Aux10 || Aux11) {
     Constant *List = Components.empty()
                          ? UndefValue::get(I32)
@@ -95,8 +95,8 @@ bool llvm::isConstantSymbol(const Value &Variable) {
 
 GlobalVariable &llvm::declareCopiedConstants(Module &M, unsigned First,
                                              unsigned Count) {
-  // Stands for its first word: intrinsics have one declaration for ranges of
-  // all sizes.
+  // Has the type of its first word, whatever its size: so one declaration of
+  // each intrinsic is enough.
   KGPUSymbolAllocInfo Symbol;
   Symbol.Var = new GlobalVariable(
       M, Type::getInt32Ty(M.getContext()), /*isConstant=*/true,

@@ -1,4 +1,4 @@
-//===- VectorPlace.cpp ----------------------------------------------------===//
+//===- VectorPlace.cpp - Hints for consecutive registers ------------------===//
 
 #include "IR/Metadata/VectorPlace.h"
 #include "llvm/ADT/MapVector.h"
@@ -11,7 +11,7 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 static constexpr char Kind[] = "combine";
-static constexpr unsigned RegistersOfVector = 4;
+static constexpr unsigned MaxComponents = 4;
 
 Optional<VectorPlace> VectorPlace::of(const Instruction &I) {
   const MDNode *Mark = I.getMetadata(Kind);
@@ -37,11 +37,11 @@ void VectorPlace::pass(const Value &Old, Value &New) {
 void VectorPlace::mark(ArrayRef<Value *> Components) {
   for (; Components.size() > 1;
        Components = Components.drop_front(
-           std::min<size_t>(RegistersOfVector, Components.size()))) {
+           std::min<size_t>(MaxComponents, Components.size()))) {
     LLVMContext &Context = Components.front()->getContext();
     MDNode *Vector = MDNode::getDistinct(Context, None);
     unsigned Component = 0;
-    for (Value *V : Components.take_front(RegistersOfVector)) {
+    for (Value *V : Components.take_front(MaxComponents)) {
       Metadata *Number = ConstantAsMetadata::get(
           ConstantInt::get(Type::getInt32Ty(Context), Component++));
       if (auto *I = dyn_cast<Instruction>(V))
@@ -56,11 +56,11 @@ KGPU::findVectors(BasicBlock &Block) {
   SmallVector<SmallVector<Instruction *, 4>, 8> Vectors;
   for (Instruction &I : Block) {
     const auto Place = VectorPlace::of(I);
-    if (!Place || Place->Component >= RegistersOfVector)
+    if (!Place || Place->Component >= MaxComponents)
       continue;
     auto &Vector = Open[Place->Vector];
     Vector.resize(std::max<size_t>(Vector.size(), Place->Component + 1));
-    // The next copy of the same code.
+    // The same vector in another copy of the code.
     if (Vector[Place->Component]) {
       Vectors.push_back(Vector);
       Vector.assign(Vector.size(), nullptr);

@@ -1,9 +1,9 @@
-//===- VectorPlace.h - Scalars that make up a vector ------------*- C++ -*-===//
+//===- VectorPlace.h - Hints for consecutive registers ----------*- C++ -*-===//
 //
-// Scalars that were, or will be, the components of a vector get neighbouring
-// registers if that costs nothing: one instruction can then compute, store or
-// sample all of them. Whoever takes a vector apart marks its components with
-// the metadata "combine", which names the vector and the component:
+// Scalars that are the components of a vector get consecutive registers if that
+// costs nothing: one instruction can then compute, store or sample all of them.
+// Passes that split vectors mark the components with the metadata "combine",
+// which identifies the vector and the component:
 //
 //   %x = fadd float %a, %b, !combine !1
 //   %y = fadd float %c, %d, !combine !2
@@ -11,8 +11,8 @@
 //   !1 = !{!0, i32 0}
 //   !2 = !{!0, i32 1}
 //
-// A mark keeps no value alive, and stock passes that merge two instructions
-// drop it. Copies of a loop's body have the same marks once more.
+// The metadata keeps no value alive, and LLVM's passes drop it when they merge
+// instructions. Copies of a loop body share the same metadata.
 //
 //===----------------------------------------------------------------------===//
 
@@ -35,18 +35,17 @@ struct VectorPlace {
   const MDNode *Vector;
   unsigned Component;
 
-  /// None for an instruction without a mark, or with one in another form.
+  /// Returns None if \p I has no such metadata, or it is malformed.
   static Optional<VectorPlace> of(const Instruction &I);
   static void remove(Instruction &I);
-  /// Lets \p New, which takes the place of \p Old, have its mark.
+  /// Copies the metadata of \p Old to its replacement \p New.
   static void pass(const Value &Old, Value &New);
-  /// Marks those of the components that are instructions, up to four for each
-  /// vector of registers.
+  /// Marks all \p Components that are instructions, in vectors of up to four.
   static void mark(ArrayRef<Value *> Components);
 };
 
-/// The marked instructions of \p Block: for each vector its components, up to
-/// four, with a null where there is none.
+/// Returns the marked instructions of \p Block: for each vector up to four
+/// components, null if one is missing.
 SmallVector<SmallVector<Instruction *, 4>, 8> findVectors(BasicBlock &Block);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- AddressNumber.cpp - The address of a variable in arithmetic --------===//
+//===- AddressNumber.cpp - Keep address arithmetic in instructions --------===//
 
 #include "IR/Rewrite/AddressNumber.h"
 #include "IR/ConstantExpansion.h"
@@ -7,12 +7,12 @@
 using namespace llvm;
 
 bool KGPU::computeAddressNumbers(Function &F) {
-  SmallVector<Instruction *, 8> Readers;
+  SmallVector<Instruction *, 8> Users;
   for (Instruction &I : instructions(F))
     if (any_of(I.operand_values(),
                [](const Value *V) { return dependsOnAddress(*V); }))
-      Readers.push_back(&I);
-  for (Instruction *Reader : Readers)
-    ConstantExpansion(dependsOnAddress).run(*Reader);
-  return !Readers.empty();
+      Users.push_back(&I);
+  for (Instruction *UserInst : Users)
+    ConstantExpansion(dependsOnAddress).run(*UserInst);
+  return !Users.empty();
 }

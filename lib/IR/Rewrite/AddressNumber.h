@@ -1,9 +1,12 @@
-//===- AddressNumber.h - The address of a variable in arithmetic ----------===//
+//===- AddressNumber.h - Keep address arithmetic in instructions ----------===//
 //
-// LLVM makes constant expressions of what is computed from such an address, and
-// an expression has all those before it as its parts. Programs read each step
-// of a hash twice: nobody gets to the end of that. So these numbers are
-// computed by instructions, from the front end on.
+// LLVM folds arithmetic with the address of a global into constant expressions.
+// Each contains those before it, and is traversed for every use. With a hash,
+// whose steps use the previous one twice, that takes exponential time. So such
+// arithmetic consists of instructions from the front end on:
+//
+//   add i64 ptrtoint (i8* @a to i64), 1   ->   %1 = ptrtoint i8* @a to i64
+//                                              %2 = add i64 %1, 1
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,8 +21,8 @@ class Function;
 
 namespace KGPU {
 
-/// Whether \p V is an expression for what only the linked program knows, other
-/// than a place in a variable.
+/// Whether \p V is a constant expression whose value is only known after
+/// linking. Pointers into a global don't count.
 inline bool dependsOnAddress(const Value &V) {
   const auto *C = dyn_cast<Constant>(&V);
   if (!C || C->getType()->isAggregateType())
@@ -30,18 +33,18 @@ inline bool dependsOnAddress(const Value &V) {
   return Expression || C->containsConstantExpression();
 }
 
-/// Null for such a \p Result of folding: the instruction stays.
+/// Discards such a \p Result of constant folding, so that the instruction is
+/// kept.
 template <typename T> T *unlessOfAddress(T *Result) {
   return Result && dependsOnAddress(*Result) ? nullptr : Result;
 }
 
-/// Turns such expressions into instructions in front of those that read them.
-/// Whether there were any.
+/// Expands such constant operands to instructions before their users. Returns
+/// whether there were any.
 bool computeAddressNumbers(Function &F);
 
-/// The address in \p Pointer as an integer of type \p Ty. For a variable, too,
-/// this is an instruction: from the constant that the builder prefers it would
-/// make constants of all that follows, as expressions that nobody takes apart.
+/// Emits a ptrtoint instruction, also for a global. The builder would return a
+/// constant expression, and fold all arithmetic with it.
 inline Value *createAddressNumber(IRBuilderBase &B, Value *Pointer, Type *Ty) {
   Value *Number = B.CreatePtrToInt(Pointer, Ty);
   auto *Expression = dyn_cast<ConstantExpr>(Number);

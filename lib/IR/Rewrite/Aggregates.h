@@ -1,6 +1,6 @@
-//===- Aggregates.h - Instructions on each member by itself -----*- C++ -*-===//
+//===- Aggregates.h - Scalarise structures and arrays -----------*- C++ -*-===//
 //
-// Selection takes structures only as what one instruction gives.
+// Instruction selection only supports aggregates as the result of intrinsics.
 //
 //===----------------------------------------------------------------------===//
 
@@ -12,11 +12,12 @@ class Function;
 
 namespace KGPU {
 
-/// Loads, stores, chooses, freezes and joins each member of structures and
-/// arrays by itself.
+/// Splits loads, stores, selects, freezes and PHI nodes of structures and
+/// arrays into one for each member.
 void splitAggregates(Function &F);
 
-/// Takes members from where they were inserted.
+/// Replaces extractvalue with the inserted value, and removes dead insertvalue.
+/// Returns whether anything changed.
 bool removeInsertions(Function &F);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- Atomic64.cpp - 64-bit atomics that the GPU lacks -------------------===//
+//===- Atomic64.cpp - Expand 64-bit atomics -------------------------------===//
 
 #include "IR/Rewrite/Atomic64.h"
 #include "Chip/TargetFeatures.h"
@@ -42,8 +42,8 @@ static void expandInstruction(AtomicRMWInst &Atomic, bool HasMinMax) {
       return;
     break;
   case AtomicRMWInst::Or:
-    // Instruction combining writes everything that changes nothing like this,
-    // also minima and maxima.
+    // InstCombine canonicalises all operations that change nothing to this one,
+    // even minimum and maximum.
     if (HasMinMax && match(Atomic.getValOperand(), PatternMatch::m_Zero())) {
       Atomic.setOperation(AtomicRMWInst::UMax);
       return;
@@ -55,8 +55,8 @@ static void expandInstruction(AtomicRMWInst &Atomic, bool HasMinMax) {
   expandAtomicRMWToCmpXchg(&Atomic, createCompareExchange);
 }
 
-/// Loads take 32 bits at a time, but an exchange takes 64: this one leaves the
-/// object as it is.
+/// Expands a load to a cmpxchg of 0 with 0, which never changes memory. Normal
+/// loads of 64 bits aren't atomic.
 static void expandLoad(LoadInst &Load) {
   IRBuilder<> B(&Load);
   Value *Zero = Constant::getNullValue(Load.getType()), *IsDone, *Found;
@@ -67,7 +67,7 @@ static void expandLoad(LoadInst &Load) {
   Load.eraseFromParent();
 }
 
-/// So do stores, and an exchange whose result nobody reads has become one.
+/// Expands a store to an exchange. Normal stores of 64 bits aren't atomic.
 static void expandStore(StoreInst &Store) {
   IRBuilder<>(&Store).CreateAtomicRMW(
       AtomicRMWInst::Xchg, Store.getPointerOperand(), Store.getValueOperand(),
@@ -81,7 +81,7 @@ static void expandStore(StoreInst &Store) {
 
 namespace {
 
-/// What argument 3 of the intrinsic asks for.
+/// Argument 3 of the intrinsic.
 enum Operation : unsigned {
   Add = 3,
   Exchange = 5,
@@ -114,14 +114,15 @@ private:
   bool isNative(bool HasMinMax) const;
   Value *readMemory();
   Value *combine(Value *Old);
-  /// The GPU's own form, which takes 64 bits as two words.
+  /// Calls the form of the intrinsic that the GPU has, with two words for 64
+  /// bits.
   Value *callNative(unsigned Operation, Value *New, Value *Old);
 
   CallInst &Call;
   IRBuilder<> B;
   uint32_t Attributes;
   unsigned Kind;
-  /// Of the element, before the index is doubled.
+  /// The index of the element, before it is doubled.
   Value *Address;
 };
 

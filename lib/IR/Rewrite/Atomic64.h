@@ -1,8 +1,7 @@
-//===- Atomic64.h - 64-bit atomics that the GPU lacks -----------*- C++ -*-===//
+//===- Atomic64.h - Expand 64-bit atomics -----------------------*- C++ -*-===//
 //
-// The GPU exchanges and compares 64 bits at once, and newer chips also find
-// minima and maxima. Everything else becomes a loop that computes the new value
-// and stores it if no other agent has changed memory meanwhile.
+// The GPU has 64-bit exchange and compare-exchange, and newer chips also
+// minimum and maximum. All other operations become a compare-exchange loop.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,13 +13,13 @@ class Instruction;
 
 namespace KGPU {
 
-/// Rewrites an `atomicrmw`, a `cmpxchg`, an atomic load or store or a call of
-/// llvm.kgpu.atomic64.op.uav on 64 bits into what the current chip has; also
-/// `atomicrmw nand` of 32 bits, for which none has an instruction.
+/// Expands a 64-bit `atomicrmw`, `cmpxchg`, atomic load or store, or a call of
+/// llvm.kgpu.atomic64.op.uav, unless the chip has it. Also supports a 32-bit
+/// `atomicrmw nand`, which no chip has.
 ///
-/// \p UseNativeMinMax lets the chip find minima and maxima if it can.
-/// \p DoubleIndex works round an erratum of buffers that are addressed by
-/// element.
+/// \p UseNativeMinMax allows minimum and maximum instructions. \p DoubleIndex
+/// enables the workaround for buffers with element indexes on chips that need
+/// it.
 void expandAtomic64(Instruction &Atomic, bool DoubleIndex,
                     bool UseNativeMinMax);
 

@@ -1,6 +1,6 @@
-//===- BalancedTree.h - One value of many -----------------------*- C++ -*-===//
+//===- BalancedTree.h - Reduce values with a balanced tree ------*- C++ -*-===//
 //
-// Joined in a row, each value would wait for all before it:
+// A chain of operations has a longer critical path than a tree:
 //
 //   ((a + b) + c) + d   =>   (a + b) + (c + d)
 //
@@ -16,7 +16,8 @@ class Value;
 
 namespace KGPU {
 
-/// \p JoinTwo makes one value of two, in any order.
+/// Reduces \p Parts to one value. \p JoinTwo combines two values, and has to be
+/// associative and commutative.
 template <typename Callable>
 Value *combineAsTree(SmallVector<Value *, 16> Parts, Callable JoinTwo) {
   for (size_t N = 0; N + 1 < Parts.size(); N += 2)

@@ -1,4 +1,4 @@
-//===- CalledKernels.cpp - Kernels that become functions ------------------===//
+//===- CalledKernels.cpp - Convert kernels to functions -------------------===//
 
 #include "IR/Rewrite/CalledKernels.h"
 #include "IR/AttributeWord.h"

@@ -1,7 +1,8 @@
-//===- CalledKernels.h - Kernels that become functions ----------*- C++ -*-===//
+//===- CalledKernels.h - Convert kernels to functions -----------*- C++ -*-===//
 //
-// A kernel takes its arguments and leaves in another way than a function, and
-// says things about itself that must not reach its callers.
+// Kernels have another calling convention than functions, and contain calls of
+// intrinsics that only describe them. Before a kernel can be called or inlined,
+// both have to be removed.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,12 +15,12 @@ class Instruction;
 
 namespace KGPU {
 
-/// Whether \p I is a call at a kernel's start that only says something about
-/// the kernel.
+/// Whether \p I only describes the kernel that contains it, such as its
+/// required work-group size.
 bool isKernelNote(const Instruction &I);
 
-/// Makes an internal function of \p Kernel, which its notes have left. Calls
-/// and functions have to agree on how arguments are passed: those of today do.
+/// Makes \p Kernel an internal function, and adapts its calls. The caller has
+/// to remove the descriptions first.
 void makeOrdinary(Function &Kernel);
 
 } // namespace KGPU

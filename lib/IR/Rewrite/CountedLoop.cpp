@@ -1,4 +1,4 @@
-//===- CountedLoop.cpp - A loop in front of an instruction ----------------===//
+//===- CountedLoop.cpp - Insert a counted loop ----------------------------===//
 
 #include "IR/Rewrite/CountedLoop.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"

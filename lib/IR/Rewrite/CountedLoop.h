@@ -1,4 +1,4 @@
-//===- CountedLoop.h - A loop in front of an instruction --------*- C++ -*-===//
+//===- CountedLoop.h - Insert a counted loop --------------------*- C++ -*-===//
 
 #ifndef KCLC_IR_REWRITE_COUNTEDLOOP_H
 #define KCLC_IR_REWRITE_COUNTEDLOOP_H
@@ -7,8 +7,8 @@
 
 namespace llvm::KGPU {
 
-/// Begins a loop in front of \p Before that counts to \p Count. Leaves \p B
-/// where the work of one iteration goes, and returns the counter.
+/// Inserts a loop with \p Count iterations before \p Before. Returns the
+/// induction variable, and sets \p B to the end of the loop body.
 Value *startCountedLoop(IRBuilder<> &B, Instruction &Before, Value *Count);
 
 } // namespace llvm::KGPU

@@ -1,4 +1,4 @@
-//===- DivisionByConstant.h - Quotients from a product and a shift --------===//
+//===- DivisionByConstant.h - Division by multiplication --------*- C++ -*-===//
 
 #ifndef KCLC_IR_REWRITE_DIVISIONBYCONSTANT_H
 #define KCLC_IR_REWRITE_DIVISIONBYCONSTANT_H
@@ -8,22 +8,23 @@
 namespace llvm {
 namespace KGPU {
 
-/// The quotient of scalars \p X and \p Divisor, which is not 0. The width is
-/// 16, 32 or 64 bits, or any for powers of two.
+/// Emits \p X / \p Divisor with a multiply and shifts. \p Divisor isn't 0.
+/// Supports scalars of 16, 32 and 64 bits, and powers of two of any width.
 Value *divideByConstant(IRBuilderBase &B, Value *X, const APInt &Divisor,
                         bool IsSigned);
 
-/// What the division leaves, under the same conditions.
+/// Emits \p X % \p Divisor, under the same conditions.
 Value *getRemainderByConstant(IRBuilderBase &B, Value *X, const APInt &Divisor,
                               bool IsSigned);
 
-/// What is left of \p X where its \p Quotient by \p Divisor, a positive number,
-/// is known.
+/// Emits \p X % \p Divisor if \p Quotient is X / Divisor. \p Divisor is
+/// positive.
 Value *getRemainderBehind(IRBuilderBase &B, Value *X, Value *Quotient,
                           const APInt &Divisor, bool IsSigned);
 
-/// A number that tells whether the division leaves nothing, without a quotient:
-/// then it is at most the second one. \p Divisor is no power of two.
+/// Emits a divisibility test without a quotient: \p X is a multiple of \p
+/// Divisor if the first result is at most the second one, unsigned. \p Divisor
+/// isn't a power of two.
 std::pair<Value *, Constant *> getPlaceAmongMultiples(IRBuilderBase &B,
                                                       Value *X,
                                                       const APInt &Divisor,

@@ -1,4 +1,4 @@
-//===- Inlining.cpp - Functions that cannot be called ---------------------===//
+//===- Inlining.cpp - Force functions to be inlined -----------------------===//
 
 #include "IR/Rewrite/Inlining.h"
 #include "IR/KernelQueries.h"
@@ -27,13 +27,14 @@ bool KGPU::inlineEverywhere(Function &F) {
   return true;
 }
 
-bool KGPU::moveToEntry(Module &M, function_ref<bool(Function &)> IsMeant) {
+bool KGPU::moveToEntry(Module &M, function_ref<bool(Function &)> ShouldInline) {
   bool Changed = false;
-  // Their callers are meant afterwards.
-  const auto IsLeft = [IsMeant](Function &F) {
-    return !isEntryFunction(F) && !F.use_empty() && IsMeant(F);
+  // Inlining a function may make its callers candidates.
+  const auto IsCandidate = [ShouldInline](Function &F) {
+    return !isEntryFunction(F) && !F.use_empty() && ShouldInline(F);
   };
-  for (auto F = find_if(M, IsLeft); F != M.end(); F = find_if(M, IsLeft)) {
+  for (auto F = find_if(M, IsCandidate); F != M.end();
+       F = find_if(M, IsCandidate)) {
     if (!inlineEverywhere(*F))
       break;
     Changed = true;

@@ -1,4 +1,4 @@
-//===- Inlining.h - Functions that cannot be called -------------*- C++ -*-===//
+//===- Inlining.h - Force functions to be inlined ---------------*- C++ -*-===//
 
 #ifndef KCLC_IR_REWRITE_INLINING_H
 #define KCLC_IR_REWRITE_INLINING_H
@@ -10,17 +10,16 @@ class Function;
 class Module;
 
 namespace KGPU {
-/// Lets the next inliner put \p F into all its callers, whatever its source
-/// says, and remove it.
+/// Makes \p F internal and alwaysinline, even if its source has noinline.
 void forceInlining(Function &F);
 
-/// Puts \p F into its callers and removes it. False when one of them is \p F,
-/// or when somebody knows its address.
+/// Inlines \p F into all callers and erases it. Returns false if \p F is
+/// recursive, its address is taken, or a call can't be inlined.
 bool inlineEverywhere(Function &F);
 
-/// Lets the entry functions take over those they call, directly or not, for
-/// which \p IsMeant is true. Whether there was one.
-bool moveToEntry(Module &M, function_ref<bool(Function &)> IsMeant);
+/// Inlines the functions that \p ShouldInline selects, until only entry
+/// functions do what they did. Returns whether there were any.
+bool moveToEntry(Module &M, function_ref<bool(Function &)> ShouldInline);
 } // namespace KGPU
 } // namespace llvm
 

@@ -1,4 +1,4 @@
-//===- LocalLinearId.h - The number of a work-item in its group -*- C++ -*-===//
+//===- LocalLinearId.h - Emit the local linear ID ---------------*- C++ -*-===//
 
 #ifndef KCLC_IR_REWRITE_LOCALLINEARID_H
 #define KCLC_IR_REWRITE_LOCALLINEARID_H
@@ -8,7 +8,7 @@
 namespace llvm {
 namespace KGPU {
 
-/// 32 bits, from 0 to one less than the size of the work-group.
+/// Emits the index of the work-item in its work-group, in 32 bits.
 Value *createLocalLinearId(IRBuilderBase &B);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- MangleHelper.cpp - Library functions for instructions --------------===//
+//===- MangleHelper.cpp - Mangle library functions for instructions -------===//
 
 #include "IR/Rewrite/MangleHelper.h"
 #include "Support/Recovery.h"
@@ -45,7 +45,7 @@ std::string MangleHelper::mangleInstructionToFnName(StringRef Name,
                                                     bool IsSigned,
                                                     const Instruction &I) {
   std::string Symbol = "_Z" + utostr(Name.size()) + Name.str();
-  // A vector type that occurs again refers to the first one.
+  // Substitution: a repeated vector type refers to the first one.
   const Type *FirstVector = nullptr;
   for (const Value *Operand : I.operands()) {
     const Type *T = Operand->getType();

@@ -1,8 +1,8 @@
-//===- MangleHelper.h - Library functions for instructions ------*- C++ -*-===//
+//===- MangleHelper.h - Mangle library functions for instructions ---------===//
 //
-// Instructions that the GPU does not have, such as divisions, become calls of
-// library functions. Those are written in OpenCL C and overloaded, so their
-// symbols carry the types of their parameters.
+// Instructions that the GPU doesn't have, such as divisions, become calls of
+// library functions. These are overloaded functions in OpenCL C, so that their
+// symbols contain the types of the arguments (Itanium mangling).
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,13 +17,13 @@ class Instruction;
 class Type;
 
 struct MangleHelper {
-  /// What stands in symbols for a parameter: "Dv4_i" for a <4 x i32>.
+  /// Returns the code of an argument type: "Dv4_i" for <4 x i32>.
   static std::string getTypeCode(const Type &T, bool IsSigned);
-  /// The symbol of the function \p Name that takes the operands of \p I: for a
-  /// division of two <4 x i32> and "__idiv", "_Z6__idivDv4_iS_".
+  /// Returns the symbol of the function \p Name for the operands of \p I: for
+  /// "__idiv" and two <4 x i32>, "_Z6__idivDv4_iS_".
   static std::string mangleInstructionToFnName(StringRef Name, bool IsSigned,
                                                const Instruction &I);
-  /// With the type of the result behind it, where that is a scalar integer.
+  /// The same, followed by the result type if that is a scalar integer.
   static std::string
   mangleInstructionToFnNameWithReturnTy(StringRef Name, bool IsSigned,
                                         const Instruction &I);

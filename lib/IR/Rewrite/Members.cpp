@@ -1,4 +1,4 @@
-//===- Members.cpp - What structures and arrays consist of ----------------===//
+//===- Members.cpp - Scalars in nested aggregates -------------------------===//
 
 #include "IR/Rewrite/Members.h"
 

@@ -1,7 +1,8 @@
-//===- Members.h - What structures and arrays consist of --------*- C++ -*-===//
+//===- Members.h - Scalars in nested aggregates -----------------*- C++ -*-===//
 //
-// A member here is what is left when all structures and arrays within each
-// other have been opened. That of a value which is none is the value itself.
+// The members of a structure or array are the values within it that aren't
+// aggregates themselves, at any depth. A value of another type is its own only
+// member.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,7 +15,7 @@ namespace llvm {
 namespace KGPU {
 
 struct Member {
-  SmallVector<unsigned, 4> Path; ///< where it lies
+  SmallVector<unsigned, 4> Path; ///< Indexes for extractvalue.
   Type *T;
 };
 
@@ -23,7 +24,7 @@ SmallVector<Member, 8> getMembers(Type *T);
 /// Appends the members of \p V to \p Parts.
 void splitIntoMembers(IRBuilder<> &B, Value *V,
                       SmallVectorImpl<Value *> &Parts);
-/// The value of type \p T that has the members \p Parts.
+/// Builds a value of type \p T from its members \p Parts.
 Value *joinMembers(IRBuilder<> &B, ArrayRef<Value *> Parts, Type *T);
 
 } // namespace KGPU

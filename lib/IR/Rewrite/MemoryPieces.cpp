@@ -1,4 +1,4 @@
-//===- MemoryPieces.cpp - Accesses of any size and alignment --------------===//
+//===- MemoryPieces.cpp - Split unaligned memory accesses -----------------===//
 
 #include "IR/Rewrite/MemoryPieces.h"
 #include "llvm/IR/IRBuilder.h"
@@ -7,7 +7,7 @@
 using namespace llvm;
 
 namespace {
-/// A part of a value in memory that one access reaches.
+/// The part of a value that one access loads or stores.
 struct Piece {
   unsigned Offset, Bytes;
   Align Alignment;

@@ -1,7 +1,7 @@
-//===- MemoryPieces.h - Accesses of any size and alignment ------*- C++ -*-===//
+//===- MemoryPieces.h - Split unaligned memory accesses ---------*- C++ -*-===//
 //
-// The GPU reaches one, two or four bytes at once, at multiples of that size.
-// Packed structures and LLVM's passes know no such limit.
+// The GPU accesses one, two or four bytes, which have to be aligned to their
+// size. Packed structures and LLVM's passes create others.
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,12 +19,13 @@ class Value;
 
 namespace KGPU {
 
-/// What \p Load reads, in integers of type \p Word from the lowest bits on.
-/// Every access keeps to the alignment that the load promises.
+/// Emits naturally aligned loads for \p Load. Returns the value as integers of
+/// type \p Word, the lowest bits first.
 SmallVector<Value *, 4> loadInPieces(IRBuilderBase &B, LoadInst &Load,
                                      IntegerType &Word);
 
-/// Writes \p Words, all of one type, where \p Store would.
+/// Emits naturally aligned stores of \p Words, which have one type, for \p
+/// Store.
 void storeInPieces(IRBuilderBase &B, StoreInst &Store, ArrayRef<Value *> Words);
 
 } // namespace KGPU

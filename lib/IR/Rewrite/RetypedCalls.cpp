@@ -1,4 +1,4 @@
-//===- RetypedCalls.cpp - The same intrinsic with other types -------------===//
+//===- RetypedCalls.cpp - Change overload types of intrinsic calls --------===//
 
 #include "IR/Rewrite/RetypedCalls.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"

@@ -1,4 +1,4 @@
-//===- RetypedCalls.h - The same intrinsic with other types -----*- C++ -*-===//
+//===- RetypedCalls.h - Change overload types of intrinsic calls ----------===//
 
 #ifndef KCLC_IR_REWRITE_RETYPEDCALLS_H
 #define KCLC_IR_REWRITE_RETYPEDCALLS_H
@@ -11,8 +11,9 @@ class Type;
 class Value;
 
 namespace KGPU {
-/// Calls the intrinsic of \p Old in front of it, with its metadata and name;
-/// null if there is none with these types.
+/// Emits a call of the same intrinsic before \p Old, with other types but the
+/// same metadata and name. Returns null if the intrinsic doesn't support these
+/// types.
 CallInst *callWithTypes(CallInst &Old, Type *Result,
                         ArrayRef<Value *> Arguments);
 } // namespace KGPU

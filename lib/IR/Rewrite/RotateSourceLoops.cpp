@@ -1,4 +1,4 @@
-//===- RotateSourceLoops.cpp - Tests at the end of loops ------------------===//
+//===- RotateSourceLoops.cpp - Rotate loops in source order ---------------===//
 
 #include "IR/Rewrite/RotateSourceLoops.h"
 #include "IR/Rewrite/SourceLoops.h"
@@ -9,43 +9,44 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Counts the blocks at the start of \p L that only decide whether to go on
-/// with the block behind them, or to leave the loop.
+/// Returns the number of blocks at the start of \p L that only decide whether
+/// to leave the loop or continue with the block after them. Returns 0 if the
+/// loop can't be rotated.
 static size_t
-countTestBlocks(const SourceLoops &Source, const SourceLoop &L,
-                function_ref<bool(const BasicBlock &)> MeetsLanes) {
-  constexpr unsigned MostCopied = 40;
+countHeaderBlocks(const SourceLoops &Source, const SourceLoop &L,
+                  function_ref<bool(const BasicBlock &)> Communicates) {
+  constexpr unsigned MaxCopied = 40;
   unsigned Size = 0;
   bool Leaves = false;
   size_t Furthest = L.First;
-  for (size_t Place = L.First; Place < L.Last; ++Place) {
-    const BasicBlock &Block = *Source.Blocks[Place];
+  for (size_t Index = L.First; Index < L.Last; ++Index) {
+    const BasicBlock &Block = *Source.Blocks[Index];
     Size += Block.size();
-    if (Source.Innermost[Place] != &L || Size > MostCopied ||
-        MeetsLanes(Block) ||
-        (Place != L.First && any_of(predecessors(&Block), [&](auto *From) {
-           return Source.Places.lookup(From) >= Place;
+    if (Source.Innermost[Index] != &L || Size > MaxCopied ||
+        Communicates(Block) ||
+        (Index != L.First && any_of(predecessors(&Block), [&](auto *From) {
+           return Source.Places.lookup(From) >= Index;
          })))
       return 0;
     for (const BasicBlock *Next : successors(&Block)) {
       const size_t To = Source.Places.lookup(Next);
       if (!L.contains(To))
         Leaves = true;
-      else if (To <= Place)
+      else if (To <= Index)
         return 0;
       else
         Furthest = std::max(Furthest, To);
     }
-    // Two loops can't begin with one block.
-    if (Leaves && Furthest == Place + 1)
+    // Two loops can't have the same header.
+    if (Leaves && Furthest == Index + 1)
       return Source.Innermost[Furthest] == &L ? Furthest - L.First : 0;
   }
   return 0;
 }
 
-/// Lets the branches back in \p L lead to a copy of its first \p Count blocks
-/// behind it.
-static void moveTest(SourceLoops &Source, SourceLoop &L, size_t Count) {
+/// Rotates \p L: redirects its back edges to a copy of its first \p Count
+/// blocks after it.
+static void rotateLoop(SourceLoops &Source, SourceLoop &L, size_t Count) {
   BasicBlock *Start = Source.Blocks[L.First];
   SmallVector<Instruction *, 4> Ends;
   for (BasicBlock *Block : predecessors(Start))
@@ -72,15 +73,15 @@ static void moveTest(SourceLoops &Source, SourceLoop &L, size_t Count) {
   Copies.back()->getTerminator()->setMetadata(LLVMContext::MD_loop, LoopID);
   std::fill_n(&Source.Innermost[L.First], Count, L.Parent);
   L.First += Count;
-  // What ends with this loop has the copies, too.
+  // Loops that end at the same block contain the copies, too.
   Source.Blocks[L.Last] = Copies.back();
 }
 
 void KGPU::rotateLoops(Function &F,
-                       function_ref<bool(const BasicBlock &)> MeetsLanes) {
-  SourceLoops Source(F, MeetsLanes);
+                       function_ref<bool(const BasicBlock &)> Communicates) {
+  SourceLoops Source(F, Communicates);
   for (const auto &L : reverse(Source.Loops))
-    if (L->MeetsLanes)
-      if (const size_t Count = countTestBlocks(Source, *L, MeetsLanes))
-        moveTest(Source, *L, Count);
+    if (L->Communicates)
+      if (const size_t Count = countHeaderBlocks(Source, *L, Communicates))
+        rotateLoop(Source, *L, Count);
 }

@@ -1,4 +1,4 @@
-//===- RotateSourceLoops.h - Tests at the end of loops ----------*- C++ -*-===//
+//===- RotateSourceLoops.h - Rotate loops in source order -------*- C++ -*-===//
 
 #ifndef KCLC_IR_REWRITE_ROTATESOURCELOOPS_H
 #define KCLC_IR_REWRITE_ROTATESOURCELOOPS_H
@@ -11,18 +11,19 @@ class Function;
 
 namespace KGPU {
 
-/// Lets loops that have a block that \p MeetsLanes end an iteration with the
-/// test for the next one:
+/// Rotates loops with a block that \p Communicates, so that the exit condition
+/// is at the end of an iteration:
 ///
 ///   for (i = 0; i < n; ++i)     i = 0;
 ///     f(i);                     if (i < n)
 ///                                 do f(i); while (++i < n);
 ///
-/// Stock passes do the same, which saves a jump and lets the test run beside
-/// the rest, but not where something else ends the iteration. Needs blocks in
-/// the order of the source, and no values that one takes from another.
+/// LLVM's LoopRotate would do that, which saves a jump per iteration and allows
+/// the condition to overlap with the loop body, but not after gates have been
+/// added. Blocks have to be in source order, and must not use values of each
+/// other.
 void rotateLoops(Function &F,
-                 function_ref<bool(const BasicBlock &)> MeetsLanes);
+                 function_ref<bool(const BasicBlock &)> Communicates);
 
 } // namespace KGPU
 } // namespace llvm

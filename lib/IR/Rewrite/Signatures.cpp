@@ -1,4 +1,4 @@
-//===- Signatures.cpp - Functions that take and return others -------------===//
+//===- Signatures.cpp - Change the types of functions ---------------------===//
 
 #include "IR/Rewrite/Signatures.h"
 #include "IR/Rewrite/Members.h"
@@ -23,7 +23,7 @@ Function &KGPU::changeType(Function &Old, FunctionType &T) {
 
 namespace {
 
-/// Replaces a function by one that selection has registers for.
+/// Replaces a function with one without aggregates in its type.
 class Signature {
 public:
   explicit Signature(Function &Old);
@@ -39,7 +39,7 @@ private:
   Function &Old;
   const DataLayout &Layout;
   Type *const OldResult;
-  Type *Result; ///< a vector of words in place of an aggregate
+  Type *Result; ///< A vector of words instead of an aggregate.
   SmallVector<Type *, 8> Arguments;
 };
 
@@ -56,12 +56,12 @@ Signature::Signature(Function &Old)
   unsigned NumWords = 0;
   for (const Member &M : getMembers(OldResult))
     NumWords += countWords(Layout, M.T);
-  // No vector is empty, though structures may be.
+  // Structures may be empty, vectors may not.
   Result = FixedVectorType::get(Type::getInt32Ty(Old.getContext()),
                                 std::max(NumWords, 1u));
 }
 
-/// Those of an aggregate say nothing about its members.
+/// Drops the attributes of aggregates, which aren't valid for their members.
 AttributeList Signature::getAttributes() const {
   const AttributeList From = Old.getAttributes();
   SmallVector<AttributeSet, 8> ForArguments;
@@ -91,10 +91,10 @@ Value *Signature::joinResult(IRBuilder<> &B, Value *Words) const {
   Values Parts;
   unsigned Next = 0;
   for (const Member &M : getMembers(OldResult)) {
-    SmallVector<Value *, 8> Own;
+    SmallVector<Value *, 8> MemberWords;
     for (unsigned N = countWords(Layout, M.T); N != 0; --N)
-      Own.push_back(B.CreateExtractElement(Words, Next++));
-    Parts.push_back(KGPU::joinWords(B, Own, M.T));
+      MemberWords.push_back(B.CreateExtractElement(Words, Next++));
+    Parts.push_back(KGPU::joinWords(B, MemberWords, M.T));
   }
   return joinMembers(B, Parts, OldResult);
 }

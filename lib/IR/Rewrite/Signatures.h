@@ -1,6 +1,7 @@
-//===- Signatures.h - Functions that take and return others -----*- C++ -*-===//
+//===- Signatures.h - Change the types of functions -------------*- C++ -*-===//
 //
-// A function's type can't change: another one takes over its name and its body.
+// LLVM can't change the type of a function. These create a new function, and
+// move the name and the body to it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,14 +15,14 @@ class Module;
 
 namespace KGPU {
 
-/// A function of type \p T in the place of \p Old, with its name and its body.
-/// The caller says what the old arguments are there, changes what returns and
-/// calls it, and erases \p Old.
+/// Replaces \p Old with a function of type \p T with its name and body. The
+/// caller has to replace the old arguments, adapt returns and calls, and erase
+/// \p Old.
 Function &changeType(Function &Old, FunctionType &T);
 
-/// Lets functions take an argument for each member of a structure or an array,
-/// and return all members as one vector of words: selection has registers for
-/// numbers, pointers and vectors of them.
+/// Splits aggregates in the types of functions: members become separate
+/// arguments, and a result becomes a vector of 32-bit words. Instruction
+/// selection only supports scalars, pointers and vectors.
 bool passMembers(Module &M);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- SourceLoops.cpp - Loops by the order of the source -----------------===//
+//===- SourceLoops.cpp - Find loops by the order of blocks ----------------===//
 
 #include "IR/Rewrite/SourceLoops.h"
 #include "llvm/IR/CFG.h"
@@ -10,15 +10,15 @@ using namespace llvm::KGPU;
 
 void SourceLoops::findLoops() {
   std::map<size_t, size_t> Ends;
-  for (size_t Place = 0; Place != Blocks.size(); ++Place)
-    for (const BasicBlock *Next : successors(Blocks[Place]))
-      if (const size_t To = Places.lookup(Next); To <= Place)
-        Ends[To] = Place;
+  for (size_t Index = 0; Index != Blocks.size(); ++Index)
+    for (const BasicBlock *Next : successors(Blocks[Index]))
+      if (const size_t To = Places.lookup(Next); To <= Index)
+        Ends[To] = Index;
   SourceLoop *Parent = nullptr;
   for (const auto &[First, Last] : Ends) {
     while (Parent && Parent->Last < First)
       Parent = Parent->Parent;
-    // Loops of `goto` may overlap: then the outer one has all of the inner.
+    // Loops built with `goto` may overlap: extends the outer one.
     for (SourceLoop *L = Parent; L && L->Last < Last; L = L->Parent)
       L->Last = Last;
     Loops.push_back(
@@ -28,7 +28,7 @@ void SourceLoops::findLoops() {
 }
 
 SourceLoops::SourceLoops(Function &F,
-                         function_ref<bool(const BasicBlock &)> MeetsLanes) {
+                         function_ref<bool(const BasicBlock &)> Communicates) {
   for (BasicBlock &Block : F) {
     Places[&Block] = Blocks.size();
     Blocks.push_back(&Block);
@@ -37,10 +37,10 @@ SourceLoops::SourceLoops(Function &F,
   Innermost.resize(Blocks.size());
   for (const auto &L : Loops)
     std::fill(&Innermost[L->First], &Innermost[L->Last] + 1, L.get());
-  for (size_t Place = 0; Place != Blocks.size(); ++Place)
-    if (SourceLoop *L = Innermost[Place]; L && !L->MeetsLanes)
-      L->MeetsLanes = MeetsLanes(*Blocks[Place]);
+  for (size_t Index = 0; Index != Blocks.size(); ++Index)
+    if (SourceLoop *L = Innermost[Index]; L && !L->Communicates)
+      L->Communicates = Communicates(*Blocks[Index]);
   for (const auto &L : reverse(Loops))
     if (L->Parent)
-      L->Parent->MeetsLanes |= L->MeetsLanes;
+      L->Parent->Communicates |= L->Communicates;
 }

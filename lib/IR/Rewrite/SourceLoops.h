@@ -1,9 +1,17 @@
-//===- SourceLoops.h - Loops by the order of the source ---------*- C++ -*-===//
+//===- SourceLoops.h - Find loops by the order of blocks --------*- C++ -*-===//
 //
-// No path leads from a `break` back to the start of its loop, so that stock
-// analyses take the code in front of it for code behind the loop. While blocks
-// stand in the order of the source, they show what the program has in its loop:
-// all from the start to the last branch back.
+// Code before a `break` can't reach the loop header again, so that LoopInfo
+// doesn't include it in the loop. But lanes that execute it have not left the
+// loop yet:
+//
+//   for (;;)
+//     if (x == lane) {
+//       f();               in the source loop, but not in LoopInfo's
+//       break;
+//     }
+//
+// As long as the blocks are in source order, a loop extends from its header to
+// the last block that branches back to it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,23 +29,24 @@ class Function;
 
 namespace KGPU {
 
-/// The loop from block \p First to block \p Last.
+/// The loop from block \p First to block \p Last, inclusive.
 struct SourceLoop {
   size_t First, Last;
   SourceLoop *Parent;
-  bool MeetsLanes = false;
+  bool Communicates = false;
 
-  bool contains(size_t Place) const { return First <= Place && Place <= Last; }
+  bool contains(size_t Index) const { return First <= Index && Index <= Last; }
 };
 
 struct SourceLoops {
-  /// Finds the loops of \p F, and which have a block that \p MeetsLanes.
-  SourceLoops(Function &F, function_ref<bool(const BasicBlock &)> MeetsLanes);
+  /// Finds the loops of \p F, and marks those with a block that \p
+  /// Communicates.
+  SourceLoops(Function &F, function_ref<bool(const BasicBlock &)> Communicates);
 
   std::vector<BasicBlock *> Blocks;
   DenseMap<const BasicBlock *, size_t> Places;
-  std::vector<std::unique_ptr<SourceLoop>> Loops; ///< outer ones first
-  std::vector<SourceLoop *> Innermost;            ///< of each block, or null
+  std::vector<std::unique_ptr<SourceLoop>> Loops; ///< Outer loops first.
+  std::vector<SourceLoop *> Innermost; ///< By block; null outside of loops.
 
 private:
   void findLoops();

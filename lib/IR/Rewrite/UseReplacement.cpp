@@ -1,4 +1,4 @@
-//===- UseReplacement.cpp - Replacing values in our passes ----------------===//
+//===- UseReplacement.cpp - Replace and erase values ----------------------===//
 
 #include "IR/Rewrite/UseReplacement.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"

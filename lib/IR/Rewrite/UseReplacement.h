@@ -1,12 +1,12 @@
-//===- UseReplacement.h - Replacing values in our passes --------*- C++ -*-===//
+//===- UseReplacement.h - Replace and erase values --------------*- C++ -*-===//
 //
-// A combine call (KGPU::isCombine) asks for its operands to lie in neighbouring
-// registers. A value that takes the place of an operand was not chosen for that
-// group, so until selection is prepared it does not join it: the operand
-// becomes undefined, which leaves its register free.
+// The operands of a combine call (KGPU::isCombine) should get consecutive
+// registers. They were selected for that, but their replacements weren't. So
+// until the module is prepared for instruction selection, replacing such an
+// operand makes it undef, which frees its register.
 //
-// Calls that rebuild a vector from scalars need whatever their operands become.
-// The passes that make them mark them.
+// Calls that build a vector from scalars need their operands in any case. The
+// passes that emit them add the metadata "preserve".
 //
 //===----------------------------------------------------------------------===//
 
@@ -22,15 +22,15 @@ class Value;
 
 namespace KGPU {
 
-/// Value::replaceAllUsesWith() with the rule above. Passes that know combine
-/// calls use it in place of the stock operation.
+/// The replacement for Value::replaceAllUsesWith() in passes that may encounter
+/// combine calls.
 void replaceAllUsesWith(Value &Old, Value &New);
 
-/// Erases instructions that only use each other, maybe in a circle. False if
-/// there are none.
+/// Erases instructions that are only used by each other, even in a cycle.
+/// Returns false if \p Dead is empty.
 bool eraseAll(ArrayRef<Instruction *> Dead);
 
-/// From now on combine operands are replaced like all others.
+/// From now on operands of combine calls are replaced like all others.
 void markSelectionPrepared(Module &M);
 
 } // namespace KGPU

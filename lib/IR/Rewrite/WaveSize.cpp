@@ -1,4 +1,4 @@
-//===- WaveSize.cpp -------------------------------------------------------===//
+//===- WaveSize.cpp - Emit the number of lanes ----------------------------===//
 
 #include "IR/Rewrite/WaveSize.h"
 #include "Chip/ModuleInfo.h"
@@ -10,8 +10,8 @@ static bool isInKernel(const IRBuilderBase &B) {
   return KGPUModuleInfo::isModuleCLKernel(*B.GetInsertBlock()->getModule());
 }
 
-static Value *ask(IRBuilderBase &B, unsigned Query,
-                  ArrayRef<Type *> Types = None) {
+static Value *createQuery(IRBuilderBase &B, unsigned Query,
+                          ArrayRef<Type *> Types = None) {
   return B.CreateCall(
       KGPU::getDeclaration(B.GetInsertBlock()->getModule(), Query, Types));
 }
@@ -19,21 +19,21 @@ static Value *ask(IRBuilderBase &B, unsigned Query,
 Value *KGPU::createWaveSize(IRBuilderBase &B) {
   if (isInKernel(B))
     return B.CreateAdd(createLastLane(B), B.getInt32(1));
-  unsigned Known;
-  if (KGPUModuleInfo::getSubgroupSize(*B.GetInsertBlock()->getModule(), Known))
-    return B.getInt32(Known);
-  return ask(B, Intrinsic::kgpu_get_subgroup_size, B.getInt32Ty());
+  unsigned Size;
+  if (KGPUModuleInfo::getSubgroupSize(*B.GetInsertBlock()->getModule(), Size))
+    return B.getInt32(Size);
+  return createQuery(B, Intrinsic::kgpu_get_subgroup_size, B.getInt32Ty());
 }
 
 Value *KGPU::createLog2WaveSize(IRBuilderBase &B) {
   if (isInKernel(B))
-    return ask(B, Intrinsic::kgpu_globalatomic_opt_log2OfWaveSize);
+    return createQuery(B, Intrinsic::kgpu_globalatomic_opt_log2OfWaveSize);
   return B.CreateBinaryIntrinsic(Intrinsic::cttz, createWaveSize(B),
                                  B.getTrue());
 }
 
 Value *KGPU::createLastLane(IRBuilderBase &B) {
   if (isInKernel(B))
-    return ask(B, Intrinsic::kgpu_globalatomic_opt_WaveSizeMinusOne);
+    return createQuery(B, Intrinsic::kgpu_globalatomic_opt_WaveSizeMinusOne);
   return B.CreateSub(createWaveSize(B), B.getInt32(1));
 }

@@ -1,6 +1,7 @@
-//===- WaveSize.h - How many lanes a wave has -------------------*- C++ -*-===//
+//===- WaveSize.h - Emit the number of lanes --------------------*- C++ -*-===//
 //
-// A runtime tells kernels; shaders ask the hardware, unless the module says it.
+// Kernels get the wave size from the runtime. Shaders query the hardware,
+// unless the module specifies it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -12,10 +13,10 @@
 namespace llvm {
 namespace KGPU {
 
-/// A power of two, in 32 bits.
+/// Emits the wave size, a power of two, in 32 bits.
 Value *createWaveSize(IRBuilderBase &B);
 Value *createLog2WaveSize(IRBuilderBase &B);
-/// One less than the size.
+/// Emits the wave size minus 1.
 Value *createLastLane(IRBuilderBase &B);
 
 } // namespace KGPU

@@ -1,11 +1,11 @@
-//===- Words.cpp - Values as words of 32 bits -----------------------------===//
+//===- Words.cpp - Split values into 32-bit words -------------------------===//
 
 #include "IR/Rewrite/Words.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
 
-/// The integer with the bits of a number or a pointer.
+/// Returns the integer type with the size of \p T.
 static Type *getInteger(IRBuilder<> &B, Type *T) {
   const DataLayout &Layout = B.GetInsertBlock()->getModule()->getDataLayout();
   return B.getIntNTy(Layout.getTypeSizeInBits(T));

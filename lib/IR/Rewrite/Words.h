@@ -1,7 +1,7 @@
-//===- Words.h - Values as words of 32 bits ---------------------*- C++ -*-===//
+//===- Words.h - Split values into 32-bit words -----------------*- C++ -*-===//
 //
-// Registers hold 32 bits, and many instructions know nothing else. What they
-// move may be of any type.
+// Registers have 32 bits, and so do the operands of many instructions that
+// should move values of any type.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,14 +13,14 @@
 namespace llvm {
 namespace KGPU {
 
-/// How many words splitIntoWords() makes of a value of type \p T, unless it
-/// keeps halves.
+/// Returns the number of words that splitIntoWords() returns for type \p T,
+/// without KeepHalves.
 unsigned countWords(const DataLayout &Layout, Type *T);
-/// Each element of \p V takes as many words as it needs; those of 16 bits
-/// may stay as they are.
+/// Splits each element of \p V into words of 32 bits. With \p KeepHalves,
+/// 16-bit elements remain 16-bit integers.
 SmallVector<Value *, 2> splitIntoWords(IRBuilder<> &B, Value *V,
                                        bool KeepHalves = false);
-/// The value of type \p T that has been split into \p Words.
+/// Rebuilds a value of type \p T from the result of splitIntoWords().
 Value *joinWords(IRBuilder<> &B, ArrayRef<Value *> Words, Type *T);
 
 } // namespace KGPU
