@@ -1,4 +1,4 @@
-//===- ConstantFolding.cpp - Folding of GPU intrinsic calls ---------------===//
+//===- ConstantFolding.cpp - Constant-fold GPU intrinsics -----------------===//
 
 #include "Arith/ConstantFolding.h"
 #include "Arith/FoldFamilies.h"
@@ -18,8 +18,8 @@ static const struct {
                 {isConversionIntrinsic, foldConversion},
                 {isLaneIntrinsic, foldLanes}};
 
-/// The GPU has no 64-bit arithmetic to imitate; two intrinsics only move or
-/// bound such values.
+/// The GPU has no 64-bit arithmetic that folding could reproduce. The two
+/// intrinsics only build or clamp 64-bit values.
 static bool hasFoldableWidth(unsigned Id, const Type &Result) {
   return Id == Intrinsic::kgpu_compose_i64 || Id == Intrinsic::kgpu_clamp ||
          Result.getScalarSizeInBits() != 64;

@@ -1,8 +1,9 @@
-//===- EFU.cpp - The GPU's special-function unit --------------------------===//
+//===- EFU.cpp - Emulate the special-function unit ------------------------===//
 //
-// Names used throughout: E and M are an operand's unbiased exponent and its
-// 24-bit significand; T is what is left of M below the bits that choose a table
-// row. An accumulator has the result's significand in its upper 24 bits.
+// Names in this file: E and M are the unbiased exponent and the 24-bit
+// significand of an operand. T is the part of M below the bits that select a
+// row of the table. An accumulator contains the significand of the result in
+// its upper 24 bits.
 //
 //===----------------------------------------------------------------------===//
 
@@ -28,18 +29,18 @@ float signedZero(float X) {
   return FPUtility::setSign(0.0f, bit_cast<uint32_t>(X) >> 31);
 }
 
-/// The unit does not see denormals.
+/// The unit treats denormals as zero.
 float flushed(float X) {
   return bit_cast<uint32_t>(X) & 0x7F800000 ? X : signedZero(X);
 }
 
-/// (A * B) >> Shift without losing the product's upper half.
+/// (A * B) >> Shift, computed in 64 bits.
 uint32_t multiply(uint64_t A, uint64_t B, unsigned Shift) {
   return uint32_t(A * B >> Shift);
 }
 
-/// The significand of an accumulator. An exact half does not round up, and
-/// neither does a significand of all ones, which would need a new exponent.
+/// Rounds an accumulator to its significand. Exact ties round down, and so does
+/// a significand of all ones, which would change the exponent.
 uint32_t rounded(uint32_t Accumulator) {
   const uint32_t Significand = Accumulator >> 8;
   return Significand + ((Accumulator & 0xFF) > 0x80 && Significand != 0xFFFFFF);
@@ -65,7 +66,7 @@ float EFU::rcp(float X) {
   const int E = FPUtility::getExponent(X);
   const uint32_t M = FPUtility::getMantissa(X), Sign = FPUtility::isNegative(X);
   const bool PowerOfTwo = M == 0x800000;
-  // The reciprocal would be a denormal.
+  // The result would be denormal.
   if (E > 126 || (E == 126 && !PowerOfTwo))
     return signedZero(X);
   if (PowerOfTwo)
@@ -78,8 +79,8 @@ float EFU::rcp(float X) {
 }
 
 namespace {
-/// What the two roots share: the exponent is halved, and an odd one takes the
-/// table's second half.
+/// Range reduction for both roots: halves the exponent. Odd exponents use the
+/// second half of the table.
 struct RootArgument {
   int Half;
   bool Odd, PowerOfFour;
@@ -146,7 +147,8 @@ float EFU::exp2(float X) {
     return 0.0f;
   if (X >= 128.0f)
     return Infinity;
-  // |X| with 24 fraction bits, split so that the fraction is never negative.
+  // |X| in fixed point with 24 fractional bits, then split into floor and
+  // fraction.
   const int E = FPUtility::getExponent(X);
   const uint32_t M = FPUtility::getMantissa(X);
   const uint32_t Fixed = E >= 0 ? M << (E + 1) : E >= -25 ? M >> (-E - 1) : 0;
@@ -164,17 +166,16 @@ float EFU::exp2(float X) {
 }
 
 namespace {
-/// Where a fraction lies on the curve of log2(1 + fraction). Near 1 and near 2
-/// the result is close to an integer, and finer rows and scales keep its
-/// leading bits.
+/// The segment of log2(1 + fraction) and its arguments. Near 1 and 2 the result
+/// is close to an integer: finer rows and scales preserve precision there.
 struct Log2Segment {
   uint32_t Row;
-  unsigned Scale;     // extra fraction bits of the accumulator, plus one
-  uint32_t Linear;    // argument of the slope
-  uint32_t Quadratic; // argument of the curvature
-  bool Complement;    // the row holds 1 - log2
+  unsigned Scale;     // Additional fractional bits of the accumulator, plus 1.
+  uint32_t Linear;    // Argument of the linear term.
+  uint32_t Quadratic; // Argument of the quadratic term.
+  bool Complement;    // The row contains 1 - log2.
   bool HalveQuadratic;
-  bool FromTwo; // the arguments count down from 2
+  bool FromTwo; // The arguments are relative to 2.
 
   explicit Log2Segment(uint32_t M) {
     const uint32_t F = M & 0x7FFFFF, D = 0u - M;
@@ -228,7 +229,8 @@ float EFU::log2(float X) {
   const int E = FPUtility::getExponent(X);
   const uint32_t M = FPUtility::getMantissa(X);
   const bool Exact = M == 0x800000, Negative = E < 0;
-  // |log2 X| is Integer plus a fraction; LeadingOne is that of Integer.
+  // |log2 X| is Integer plus a fraction. LeadingOne is the highest set bit of
+  // Integer.
   const uint32_t Integer = std::abs(E) - (Negative && !Exact);
   const int LeadingOne = Integer ? int(llvm::Log2_32(Integer)) : -1;
   if (Exact)
@@ -275,7 +277,7 @@ float EFU::log2(float X) {
 
 namespace {
 
-/// sin(pi/2 * Y) for |Y| <= 1.
+/// Computes sin(pi/2 * Y) for |Y| <= 1.
 float sineOfQuarterTurns(float Y) {
   if (Y == 0.0f || std::fabs(Y) == 1.0f)
     return Y;
@@ -309,13 +311,13 @@ float sineOfQuarterTurns(float Y) {
 
 constexpr uint64_t QuarterTurn = (1ull << 48) - 1;
 
-/// 2|X|/pi as Significand * 2^(Exponent - 47), leading one at bit 47.
+/// 2|X|/pi as Significand * 2^(Exponent - 47), normalised to bit 47.
 struct QuarterTurns {
   uint64_t Significand;
   int Exponent;
 
   explicit QuarterTurns(float X) : Exponent(FPUtility::getExponent(X)) {
-    // 2^47/pi is 0x28BE60DB9391; in two steps the product fits 64 bits.
+    // Multiplies by 2^47/pi = 0x28BE60DB9391 in two steps, to fit into 64 bits.
     const uint64_t M = FPUtility::getMantissa(X);
     Significand = M * 0x145F000 + (M * 0x60DB9391 >> 21);
     if (Significand >> 48)
@@ -323,15 +325,15 @@ struct QuarterTurns {
     else
       --Exponent;
   }
-  /// Whole quarter turns above bit 47, the rest below; only the last 16 bits
-  /// of the count are right, which is enough for the quadrant.
+  /// In fixed point with 48 fractional bits. Only the low 16 bits of the
+  /// integer are valid, which is enough for the quadrant.
   uint64_t fixed() const { return Significand << (std::min(Exponent, 62) + 1); }
 };
 
-float sineOfRest(uint32_t Sign, uint64_t Rest) {
-  const unsigned Zeros = EFU::detectZeros(uint32_t(Rest >> 23));
-  return sineOfQuarterTurns(
-      FPUtility::buildFp(Sign, -int(Zeros) - 1, uint32_t(Rest << Zeros >> 24)));
+float sineOfFraction(uint32_t Sign, uint64_t Fraction) {
+  const unsigned Zeros = EFU::detectZeros(uint32_t(Fraction >> 23));
+  return sineOfQuarterTurns(FPUtility::buildFp(
+      Sign, -int(Zeros) - 1, uint32_t(Fraction << Zeros >> 24)));
 }
 
 } // namespace
@@ -348,8 +350,8 @@ float EFU::sin(float X) {
     return sineOfQuarterTurns(
         FPUtility::buildFp(Sign, Q.Exponent, uint32_t(Q.Significand >> 24)));
   const uint64_t Fixed = Q.fixed(), Quadrant = Fixed >> 48;
-  const uint64_t Rest = (Quadrant & 1 ? ~Fixed : Fixed) & QuarterTurn;
-  return sineOfRest(Sign ^ (Quadrant >> 1 & 1), Rest);
+  const uint64_t Fraction = (Quadrant & 1 ? ~Fixed : Fixed) & QuarterTurn;
+  return sineOfFraction(Sign ^ (Quadrant >> 1 & 1), Fraction);
 }
 
 float EFU::cos(float X) {
@@ -360,11 +362,11 @@ float EFU::cos(float X) {
     return 1.0f;
   const QuarterTurns Q(X);
   if (Q.Exponent < 0)
-    return sineOfRest(0, ~(Q.Significand >> (-std::max(Q.Exponent, -49) - 1)) &
-                             QuarterTurn);
+    return sineOfFraction(
+        0, ~(Q.Significand >> (-std::max(Q.Exponent, -49) - 1)) & QuarterTurn);
   const uint64_t Fixed = Q.fixed(), Quadrant = Fixed >> 48;
-  const uint64_t Rest = (Quadrant & 1 ? Fixed : ~Fixed) & QuarterTurn;
-  return sineOfRest((Quadrant ^ Quadrant >> 1) & 1, Rest);
+  const uint64_t Fraction = (Quadrant & 1 ? Fixed : ~Fixed) & QuarterTurn;
+  return sineOfFraction((Quadrant ^ Quadrant >> 1) & 1, Fraction);
 }
 
 //===----------------------------------------------------------------------===//
@@ -377,7 +379,7 @@ constexpr uint16_t HalfNaN = 0x7E00, HalfInfinity = 0x7C00;
 uint16_t flushed(uint16_t X) { return X & 0x7C00 ? X : X & 0x8000; }
 bool isNaN(uint16_t X) { return (X & 0x7FFF) > HalfInfinity; }
 
-/// Rounds away the lowest \p Bits; an exact half and a value of 11 ones stay.
+/// Rounds to nearest, removing the low \p Bits. Ties and \p AllOnes round down.
 uint32_t roundedHalf(uint32_t Value, unsigned Bits, uint32_t AllOnes) {
   const uint32_t Kept = Value >> Bits;
   return Kept +
@@ -408,7 +410,7 @@ uint16_t EFU::exp2h(uint16_t X) {
   X = flushed(X);
   if (isNaN(X))
     return HalfNaN;
-  if (X > 0xCB00) // below -14
+  if (X > 0xCB00) // Below -14.
     return 0;
   const uint32_t E = X >> 10 & 31, F = X & 0x3FF;
   const bool Negative = X & 0x8000;
@@ -446,12 +448,12 @@ uint16_t EFU::log2h(uint16_t X) {
   const uint32_t Integer = std::abs(int(E) - 15) - (Negative && F);
   const int LeadingOne = Integer ? int(llvm::Log2_32(Integer)) : -1;
 
-  // Significands from 1.5 up are looked up by their distance from 2.
+  // Fractions from 0.5 up are looked up by their distance from 1.
   const bool Fold = F >= 0x200;
   uint32_t G = F;
   if (Fold)
     G = F & 0x1FF ? 0x200 - (F & 0x1FF) : 0x1FF;
-  // Rows below 16 start at their second argument, so the first offset is -1.
+  // Rows for G < 16 start at their second argument, so the first offset is -1.
   const uint32_t Offset = G >= 16 ? G & 15 : (G & 7) - 1;
   const uint32_t Row = Log2hTable[(G >= 16  ? G >> 4 << 1
                                    : G >= 8 ? 64

@@ -1,8 +1,10 @@
-//===- EFU.h - The GPU's special-function unit ----------------------------===//
+//===- EFU.h - Emulate the special-function unit ----------------*- C++ -*-===//
 //
-// The unit works in fixed point: it reduces the argument, evaluates a quadratic
-// from a short table and rounds. A denormal operand counts as a zero of its
-// sign; NaN results are 0x7FC00000 and, in half, 0x7E00.
+// Reproduces the results of the GPU's unit for elementary functions (EFU), bit
+// for bit. It reduces the range of the argument, and evaluates a quadratic
+// polynomial in fixed point with coefficients from a table. Denormal operands
+// are zeros of the same sign. The only NaN result is 0x7FC00000, or 0x7E00 in
+// half precision.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,19 +20,19 @@ public:
     Rsq = 1,
     Log2 = 2,
     Exp2 = 3,
-    Sin = 4, // radians, like Cos
+    Sin = 4, // In radians, like Cos.
     Cos = 5,
     Sqrt = 6,
-    SinQuarterTurns = 7, // sin(pi/2 * x) for |x| <= 1, else a NaN
-    // Two halves in one word. The unit receives only the low one, so the high
-    // result is the function of +0.
+    SinQuarterTurns = 7, // sin(pi/2 * x) for |x| <= 1, else NaN.
+    // Return two halves in a word. The unit only gets the low half of the
+    // operand, so the high result is that for +0.
     RsqHalf = 9,
     Log2Half = 10,
     Exp2Half = 11,
   };
 
-  /// Runs the operation with number \p Op on a bit pattern. False, and
-  /// \p Result untouched, for a number without an operation.
+  /// Executes operation \p Op on a bit pattern. Returns false and doesn't
+  /// change \p Result if there is no such operation.
   static bool ks_efu(uint32_t Op, uint32_t Operand, uint32_t &Result);
 
   static float rcp(float X);
@@ -44,7 +46,7 @@ public:
   static uint16_t log2h(uint16_t X);
   static uint16_t exp2h(uint16_t X);
 
-  /// Leading zeros of bits 24 to 0; 25 when there is no one among them.
+  /// Counts the leading zeros of bits 24 to 0. Returns 25 if all are zero.
   static unsigned detectZeros(uint32_t Value);
 };
 

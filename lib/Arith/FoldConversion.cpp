@@ -1,7 +1,7 @@
-//===- FoldConversion.cpp - Folding of the GPU's explicit conversions -----===//
+//===- FoldConversion.cpp - Constant-fold conversion intrinsics -----------===//
 //
-// Each intrinsic names its source and its result and takes a value, a saturate
-// flag and a rounding.
+// The name of each intrinsic contains the source and result types. Its operands
+// are the value, a flag for saturation and the rounding mode.
 //
 //===----------------------------------------------------------------------===//
 
@@ -40,8 +40,7 @@ Constant *same(Type *Ty, Constant *X, bool, uint8_t) {
   return X->getType() == Ty && isa<ConstantInt>(X) ? X : nullptr;
 }
 
-/// Always saturates to the result's range, so only calls without the flag,
-/// which are the ones that are made, have this meaning.
+/// Always saturates. Calls never set the flag, so a call with it isn't folded.
 template <typename To>
 Constant *fromFloat(Type *Ty, Constant *X, bool Saturate, uint8_t Rounding) {
   const auto *Value = dyn_cast<ConstantFP>(X);
@@ -49,7 +48,7 @@ Constant *fromFloat(Type *Ty, Constant *X, bool Saturate, uint8_t Rounding) {
     return nullptr;
   if (Rounding > RoundTowardNegative)
     Rounding = RoundTowardZero;
-  const float F = convertToHalf(Value->getValueAPF());
+  const float F = convertToSingle(Value->getValueAPF());
   using Limits = std::numeric_limits<To>;
   if constexpr (std::is_signed_v<To>)
     return makeResult(
@@ -64,7 +63,7 @@ Constant *fromFloat(Type *Ty, Constant *X, bool Saturate, uint8_t Rounding) {
 Constant *singleToHalf(Type *Ty, Constant *X, bool Saturate, uint8_t Rounding) {
   const auto *Value = dyn_cast<ConstantFP>(X);
   return Value ? makeConstant(Ty, PavixALU::Mk3::f32_2_f16(
-                                      convertToHalf(Value->getValueAPF()),
+                                      convertToSingle(Value->getValueAPF()),
                                       Saturate, Rounding))
                : nullptr;
 }

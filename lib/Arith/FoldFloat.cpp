@@ -1,4 +1,4 @@
-//===- FoldFloat.cpp - Folding of the GPU's floating-point operations -----===//
+//===- FoldFloat.cpp - Constant-fold float intrinsics ---------------------===//
 
 #include "Arith/FoldFamilies.h"
 #include "Arith/PavixALU.h"
@@ -21,19 +21,20 @@ Constant *KGPU::makeConstant(Type *Ty, kfloat16 X) {
 
 namespace {
 
-/// One-operand instructions in their two precisions.
+/// Unary instructions in single and half precision.
 struct UnaryOperation {
   unsigned Id;
   float (*Single)(float);
   kfloat16 (*Half)(kfloat16);
-  /// Gives back denormal numbers also where nothing computes with them.
-  bool PassesOn = false;
+  /// Denormals are returned unchanged, even if the request flushes them.
+  bool PreservesDenormals = false;
 };
 
-template <float (*Operation)(float, bool)> float plain(float X) {
+template <float (*Operation)(float, bool)> float unsaturated(float X) {
   return Operation(X, false);
 }
-template <kfloat16 (*Operation)(kfloat16, bool)> kfloat16 plain(kfloat16 X) {
+template <kfloat16 (*Operation)(kfloat16, bool)>
+kfloat16 unsaturated(kfloat16 X) {
   return Operation(X, false);
 }
 
@@ -42,7 +43,8 @@ kfloat16 flushHalf(kfloat16 X) {
   return X.isDenormal() ? kfloat16::fromBits(X.bits & 0x8000) : X;
 }
 
-#define ALU(NAME) plain<PavixALU::NAME##_f32>, plain<PavixALU::NAME##_f16>
+#define ALU(NAME)                                                              \
+  unsaturated<PavixALU::NAME##_f32>, unsaturated<PavixALU::NAME##_f16>
 
 const UnaryOperation UnaryOperations[] = {
     {Intrinsic::kgpu_rcp, ALU(rcp)},
@@ -72,11 +74,12 @@ Constant *foldUnary(const UnaryOperation &Op, const ScalarCall &Call) {
   if (Call.Result->isFloatTy() && Op.Single)
     return makeConstant(Call.Result, Op.Single(X->convertToFloat()));
   if (Call.Result->isHalfTy()) {
-    const bool Keeps = Op.PassesOn || KContext::of(Call.Result->getContext())
-                                          .getCompileFlags()
-                                          .KeepHalfDenormals;
+    const bool KeepDenormals =
+        Op.PreservesDenormals || KContext::of(Call.Result->getContext())
+                                     .getCompileFlags()
+                                     .KeepHalfDenormals;
     return makeConstant(Call.Result, Op.Half(kfloat16().convFromFloat(
-                                         convertToHalf(*X), Keeps)));
+                                         convertToSingle(*X), KeepDenormals)));
   }
   if (Call.Result->isDoubleTy() && Op.Id == Intrinsic::kgpu_clamp) {
     const double D = X->convertToDouble();
@@ -85,8 +88,9 @@ Constant *foldUnary(const UnaryOperation &Op, const ScalarCall &Call) {
   return nullptr;
 }
 
-/// The result is an operand: a NaN loses, equal operands give the first. An
-/// exact choice adds -0.0 to a denormal number that equals the other one.
+/// Returns one of the operands: the other one if one is a NaN, and the first if
+/// they are equal. With ExactChoice, adds -0.0 to a first operand that is
+/// denormal and compares equal, which flushes it if the request does.
 Constant *foldMinMax(const ScalarCall &Call) {
   const APFloat *A = Call.getFloat(0), *B = Call.getFloat(1);
   if (!A || !B)
@@ -104,7 +108,7 @@ Constant *foldMinMax(const ScalarCall &Call) {
   return Call.Operands[TakeSecond];
 }
 
-/// Rounds twice, as the instruction does.
+/// The instruction isn't fused: it rounds the product, too.
 Constant *foldMultiplyAdd(const ScalarCall &Call) {
   const APFloat *A = Call.getFloat(0), *B = Call.getFloat(1);
   const APFloat *C = Call.getFloat(2);
@@ -136,8 +140,8 @@ Constant *foldToHalf(const ScalarCall &Call) {
   if (!X || !Rounding)
     return nullptr;
   const kfloat16 Half = PavixALU::Mk3::f2hpd(
-      convertToHalf(*X), uint8_t(Rounding->getLoBits(8).getZExtValue()));
-  // Whether a denormal survives depends on where the program uses it.
+      convertToSingle(*X), uint8_t(Rounding->getLoBits(8).getZExtValue()));
+  // Whether the GPU flushes a denormal depends on the user of the result.
   return Half.isDenormal() ? nullptr : makeConstant(Call.Result, Half);
 }
 

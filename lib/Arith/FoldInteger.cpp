@@ -1,4 +1,4 @@
-//===- FoldInteger.cpp - Folding of the GPU's integer operations ----------===//
+//===- FoldInteger.cpp - Constant-fold integer intrinsics -----------------===//
 
 #include "Arith/FoldFamilies.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -9,8 +9,8 @@ using namespace llvm;
 
 namespace {
 
-/// Operands in the two readings that the operations want, and the width of the
-/// result, to which every answer is cut.
+/// The operands, both zero- and sign-extended, and the width of the result, to
+/// which the value is truncated.
 struct Operands {
   unsigned Width;
   unsigned SourceWidth;
@@ -38,7 +38,7 @@ uint64_t clampUnsigned(int64_t X, unsigned Width) {
 
 uint64_t magnitude(int64_t X) { return X < 0 ? 0 - uint64_t(X) : X; }
 
-/// The GPU counts field widths and shifts modulo the operand's width.
+/// The GPU takes field widths and shift amounts modulo the operand's width.
 unsigned modulo(uint64_t Count, unsigned Width) {
   return Count % (Width == 64 ? 64 : Width == 32 ? 32 : 16);
 }
@@ -47,12 +47,12 @@ uint64_t fieldMask(unsigned Width, unsigned Offset) {
   return maskTrailingOnes<uint64_t>(Width) << Offset;
 }
 
-/// A field that ends beyond the value has the bits that there are.
+/// Returns fewer bits for a field that extends beyond the value.
 Result extractField(const Operands &O, bool Signed) {
   const uint64_t Width = O.U[0], Offset = O.U[1];
   if (!Width)
     return 0;
-  // Shifts take these modulo the width, each in its own way.
+  // The instructions that implement this treat such values differently.
   if (Width > O.Width || Offset >= O.Width)
     return None;
   const unsigned Length = std::min(Width, O.Width - Offset);
@@ -86,8 +86,8 @@ Result shiftAndMask(const Operands &O, bool Left) {
   return (Left ? O.U[1] << Count : O.U[1] >> Count) & O.U[2];
 }
 
-/// Two 16-bit halves become one word; the modifier's bits pick the upper half
-/// of the first and of the second operand.
+/// Concatenates two 16-bit halves. Bits 0 and 1 of the modifier select the high
+/// half of the first and second operand.
 Result concatenate(const Operands &O) {
   if (O.SourceWidth == 16)
     return O.U[2] == 0 ? Result(O.U[0] << 16 | O.U[1]) : None;
@@ -97,7 +97,8 @@ Result concatenate(const Operands &O) {
          (O.U[2] & 2 ? high16(O.U[1]) : low16(O.U[1]));
 }
 
-/// Bytes count that the first operand has. The sum stops at the largest number.
+/// Sums the absolute differences of bytes, except where the first operand has a
+/// zero byte. Saturates.
 Result sumOfDifferences(const Operands &O) {
   uint64_t Sum = O.U[2];
   for (unsigned Shift = 0; Shift < 32; Shift += 8)
@@ -113,7 +114,7 @@ const Operation Operations[] = {
     {Intrinsic::ctz, 1,
      FOLD(std::min<uint64_t>(countTrailingZeros(O.U[0]), O.SourceWidth))},
     {Intrinsic::iabs, 1, FOLD(magnitude(O.S[0]))},
-    // Unlike the two above these give all ones for 0.
+    // Unlike clz and ctz, these return all ones for 0.
     {Intrinsic::kgpu_clz, 1,
      FOLD(O.U[0] ? countLeadingZeros(O.U[0]) - (64 - O.SourceWidth)
                  : ~uint64_t(0))},
@@ -158,7 +159,7 @@ const Operation Operations[] = {
     {Intrinsic::kgpu_andg, 3, FOLD((O.U[0] & O.U[1]) | O.U[2])},
     {Intrinsic::kgpu_umad, 3, FOLD(low16(O.U[0]) * low16(O.U[1]) + O.U[2])},
     {Intrinsic::kgpu_imad, 3, FOLD(int16_t(O.U[0]) * int16_t(O.U[1]) + O.U[2])},
-    // The middle products of a 32-bit multiplication, already in their place.
+    // The middle partial products of a 32-bit multiply, already shifted.
     {Intrinsic::kgpu_umadsh, 3,
      FOLD((low16(O.U[0]) * high16(O.U[1]) << 16) + O.U[2])},
     {Intrinsic::kgpu_mmadsh, 3,

@@ -1,4 +1,4 @@
-//===- HalfFloat.cpp - Half-precision values as the GPU makes them --------===//
+//===- HalfFloat.cpp - Half-precision values of the GPU -------------------===//
 
 #include "Arith/HalfFloat.h"
 
@@ -55,8 +55,8 @@ kfloat16 &kfloat16::convFromFloat(float X, bool KeepDenormals) {
     bits = Sign | overflow(Rounding, Negative);
     return *this;
   }
-  // A half denormal gives up one more bit for each power of two below 2^-14.
-  // Carries run on from the fraction into the exponent by themselves.
+  // Each power of two below 2^-14 removes another bit from a denormal. A carry
+  // from the fraction correctly increments the exponent.
   const bool Denormal = Exponent < 113;
   const unsigned Shift = Denormal ? 126 - Exponent : 13;
   const uint32_t Kept = Significand >> Shift;

@@ -1,8 +1,8 @@
-//===- HalfFloat.h - Half-precision values as the GPU makes them ----------===//
+//===- HalfFloat.h - Half-precision values of the GPU -----------*- C++ -*-===//
 //
-// A half operand is widened exactly to float, the operation runs in float, and
-// the result is narrowed back. Only that narrowing rounds, so a value carries
-// the mode for it.
+// Arithmetic on halves converts the operands to float, which is exact, and the
+// result back to half. Only the second conversion rounds, so each value
+// contains its rounding mode.
 //
 //===----------------------------------------------------------------------===//
 
@@ -12,14 +12,14 @@
 #include "llvm/ADT/bit.h"
 #include <cstdint>
 
-/// Rounding as instruction words number it. Other numbers occur in programs;
-/// each operation says what it does with them.
+/// The encoding of rounding modes in instructions. Programs may contain other
+/// values, which each operation handles differently.
 enum KGPURounding : uint32_t {
   RoundTowardZero = 0,
   RoundNearestEven = 1,
   RoundTowardPositive = 2,
   RoundTowardNegative = 3,
-  RoundAwayFromZero = 4, // only when narrowing a float to half
+  RoundAwayFromZero = 4, // Only for conversions from float to half.
 };
 
 class kfloat16 {
@@ -32,11 +32,11 @@ public:
     return Value;
   }
 
-  /// Narrows \p X with this value's rounding. Magnitudes below the smallest
-  /// half denormal become zero in every mode. Without \p KeepDenormals so do
-  /// all denormal results.
+  /// Converts \p X to half, with the rounding mode of this object. Values below
+  /// the smallest denormal become zero in all modes. Without \p KeepDenormals,
+  /// all denormal results do.
   kfloat16 &convFromFloat(float X, bool KeepDenormals);
-  /// Exact.
+  /// Converts to float, which is exact.
   float convToFloat() const;
 
   bool isDenormal() const { return !(bits & 0x7C00) && (bits & 0x3FF); }
@@ -47,9 +47,9 @@ private:
   uint32_t Rounding = RoundTowardZero;
 };
 
-/// Fields of a binary32 value.
+/// Access to the fields of an IEEE single.
 struct FPUtility {
-  /// With the implicit one, which zeros and denormals get too.
+  /// The significand with its implicit bit, even for zeros and denormals.
   static uint32_t getMantissa(float X) {
     return (llvm::bit_cast<uint32_t>(X) & 0x7FFFFF) | 0x800000;
   }

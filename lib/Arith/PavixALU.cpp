@@ -1,4 +1,4 @@
-//===- PavixALU.cpp - The GPU's arithmetic instructions, bit for bit ------===//
+//===- PavixALU.cpp - Emulate the ALU, bit for bit ------------------------===//
 
 #include "Arith/PavixALU.h"
 #include "Arith/EFU.h"
@@ -12,7 +12,7 @@ using llvm::bit_cast;
 namespace PavixALU {
 
 //===----------------------------------------------------------------------===//
-// One operand
+// Unary operations
 //===----------------------------------------------------------------------===//
 
 static const float QuietNaN = bit_cast<float>(0x7FC00000u);
@@ -20,7 +20,7 @@ static const float QuietNaN = bit_cast<float>(0x7FC00000u);
 static float saturated(float X, bool Saturate) {
   if (!Saturate)
     return X;
-  // Written so that a NaN and -0 give +0.
+  // NaN and -0 return +0.
   return X > 0.0f ? std::min(X, 1.0f) : 0.0f;
 }
 
@@ -49,7 +49,7 @@ kfloat16 sign_f16(kfloat16 X) {
 float clamp_f32(float X, bool Saturate) { return saturated(X, Saturate); }
 
 kfloat16 clamp_f16(kfloat16 X, bool Saturate) {
-  // On the pattern: a denormal operand keeps its value.
+  // On the bit pattern, so that denormals are preserved.
   if (Saturate) {
     const float Value = X.convToFloat();
     if (!(Value > 0.0f))
@@ -60,8 +60,8 @@ kfloat16 clamp_f16(kfloat16 X, bool Saturate) {
   return X;
 }
 
-/// The nearest integer as a magnitude; \p TieUp says whether the tie above the
-/// integer \p Floor goes up.
+/// Rounds to the nearest integer. \p TieUp returns whether a tie rounds up from
+/// \p Floor.
 template <typename TieRule>
 static float roundToNearest(float X, TieRule TieUp) {
   if (std::isnan(X))
@@ -71,7 +71,7 @@ static float roundToNearest(float X, TieRule TieUp) {
   if (Magnitude - Floor == 0.5f)
     Result = TieUp(Floor) ? Floor + 1.0f : Floor;
   else
-    // In double: 0.49999997f + 0.5f would round up to 1.
+    // In double, since 0.49999997f + 0.5f is 1 in float.
     Result = float(std::floor(double(Magnitude) + 0.5));
   return std::copysign(Result, X);
 }
@@ -81,7 +81,7 @@ float rndaz_f32(float X, bool Saturate) {
 }
 
 float rndne_f32(float X, bool Saturate) {
-  // A tie means that the integer below it has less than 24 bits.
+  // In a tie, Floor has fewer than 24 bits.
   return saturated(
       roundToNearest(X, [](float Floor) { return int32_t(Floor) & 1; }),
       Saturate);
@@ -125,7 +125,7 @@ KCLC_HALF(ksin)
 KCLC_HALF(kcos)
 #undef KCLC_HALF
 
-// The unit has tables for halves.
+// The unit has separate tables for half precision.
 #define KCLC_ELEMENTARY_HALF(NAME, UNIT)                                       \
   kfloat16 NAME##_f16(kfloat16 X, bool Saturate) {                             \
     return clamp_f16(kfloat16::fromBits(EFU::UNIT(X.bits)), Saturate);         \
@@ -141,7 +141,7 @@ KCLC_ELEMENTARY_HALF(kexp2, exp2h)
 
 static constexpr uint32_t UnknownRounding = 0xCDCDCDCD;
 
-/// \p X as an integer that is known to fit 64 bits.
+/// Converts \p X, which is in the range of 64 bits, to an integer.
 static int64_t toInteger(float X, uint8_t Rounding) {
   switch (Rounding) {
   case RoundTowardZero:
@@ -198,7 +198,7 @@ float s16_2_f32(int16_t X, bool, uint8_t) { return X; }
 
 static float integerToFloat(uint32_t Magnitude, bool Negative,
                             uint8_t Rounding) {
-  // Rounded to 24 bits first, so that the conversion itself is exact.
+  // Rounds to 24 bits first, so that the conversion itself is exact.
   const unsigned Length = 32 - llvm::countLeadingZeros(Magnitude);
   const unsigned Shift = Length > 24 ? Length - 24 : 0;
   uint64_t Kept = Magnitude >> Shift;
@@ -224,7 +224,7 @@ static kfloat16 integerToHalf(uint32_t Magnitude, bool Negative,
       return kfloat16::fromBits(Negative ? 0x8000 : 0);
     Rounding = RoundTowardZero;
   }
-  // Float holds every magnitude that does not overflow.
+  // Exact for all values that don't overflow half precision.
   const float Value = float(Magnitude);
   return f32_2_f16(Negative ? -Value : Value, false, Rounding);
 }
@@ -283,7 +283,7 @@ KCLC_CONVERSION(u16_2_u32, uint16_t, uint32_t)
 #undef KCLC_CONVERSION
 
 //===----------------------------------------------------------------------===//
-// The first generation's forms
+// Operations as the first generation defined them
 //===----------------------------------------------------------------------===//
 
 kfloat16 Mk3::f32_2_f16(float X, bool, uint8_t Rounding) {

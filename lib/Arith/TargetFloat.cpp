@@ -1,4 +1,4 @@
-//===- TargetFloat.cpp - Constant arithmetic by the GPU's rules -----------===//
+//===- TargetFloat.cpp - APFloat arithmetic as on the GPU -----------------===//
 
 #include "Arith/TargetFloat.h"
 #include "Arith/PavixALU.h"
@@ -23,8 +23,7 @@ bool KGPU::hasTargetMath(const fltSemantics &Semantics,
          (isSingle(Semantics) || isHalf(Semantics));
 }
 
-/// KGPURounding for one of LLVM's rounding modes; toward zero for one that the
-/// GPU does not have.
+/// Converts to KGPURounding. Modes that the GPU doesn't have round toward zero.
 static uint8_t getRoundingByte(RoundingMode Mode) {
   switch (Mode) {
   case RoundingMode::NearestTiesToEven:
@@ -45,7 +44,7 @@ static APFloat convertIEEE(APFloat X, const fltSemantics &To,
   return X;
 }
 
-float KGPU::convertToHalf(const APFloat &X) {
+float KGPU::convertToSingle(const APFloat &X) {
   return convertIEEE(X, APFloat::IEEEsingle()).convertToFloat();
 }
 
@@ -57,7 +56,7 @@ APFloat::cmpResult KGPU::compare(const APFloat &L, const APFloat &R,
                                  const KContext &Context) {
   if (!hasTargetMath(L.getSemantics(), Context))
     return L.compare(R);
-  const float A = convertToHalf(L), B = convertToHalf(R);
+  const float A = convertToSingle(L), B = convertToSingle(R);
   const auto Holds = [&](PavixALU::Mk3::Condition C) {
     return PavixALU::Mk3::cmps_f32(A, B, false, C, true);
   };
@@ -76,7 +75,7 @@ static void flushDenormal(APFloat &X) {
 
 APFloat KGPU::apply(FloatOperation Operation, APFloat L, APFloat R,
                     const KContext &Context) {
-  // Halves are divided as floats, which holds their denormals.
+  // Halves are divided in single precision, where their denormals are normal.
   const bool Flush = hasTargetMath(L.getSemantics(), Context) &&
                      !(isHalf(L.getSemantics())
                            ? Context.getCompileFlags().KeepHalfDenormals ||

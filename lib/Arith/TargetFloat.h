@@ -1,9 +1,9 @@
-//===- TargetFloat.h - Constant arithmetic by the GPU's rules -------------===//
+//===- TargetFloat.h - APFloat arithmetic as on the GPU ---------*- C++ -*-===//
 //
-// The GPU flushes denormals and has its own conversions, so constants that it
-// would have computed are not folded the IEEE way. Each function follows the
-// GPU when the context folds for it and the value is of single or half
-// precision; otherwise it does what APFloat does.
+// The GPU flushes denormals and converts in its own way, so folding constants
+// with IEEE arithmetic would give other results. These functions return the
+// GPU's if the context is compiling for it and the value has single or half
+// precision, and otherwise those of APFloat.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,27 +18,28 @@ class KContext;
 
 namespace KGPU {
 
-/// Whether values of \p Semantics follow the GPU in \p Context.
+/// Whether folding values of \p Semantics has to match the GPU.
 bool hasTargetMath(const fltSemantics &Semantics, const KContext &Context);
 
-/// The value as a float, exact for half values.
-float convertToHalf(const APFloat &X);
+/// Converts \p X to single precision, which is exact for halves.
+float convertToSingle(const APFloat &X);
 
-/// Denormals equal zero.
+/// Compares denormals as zeros.
 APFloat::cmpResult compare(const APFloat &L, const APFloat &R,
                            const KContext &Context);
 
 enum class FloatOperation { Add, Subtract, Multiply, Divide };
-/// Denormal operands and results become zeros unless the request keeps them.
+/// Flushes denormal operands and results, unless the request preserves them.
 APFloat apply(FloatOperation Operation, APFloat L, APFloat R,
               const KContext &Context);
 
-/// What a cast makes of a single value. It keeps denormal halves, but rounds
-/// nothing up to the smallest one.
+/// Converts single to half precision, as a cast does. Preserves denormal
+/// results, but values below the smallest one become zero.
 APFloat convertSingleToHalf(const APFloat &X, const KContext &Context);
 
-/// The integer that a cast makes of \p X at run time: the nearest one of at
-/// least 16 bits, from which a byte is cut.
+/// Converts to an integer as a cast does at run time: truncates toward zero,
+/// saturates to the range of at least 16 bits, and removes the high bits for a
+/// byte.
 APSInt convertToInteger(const APFloat &X, unsigned Width, bool IsSigned);
 
 } // namespace KGPU
