@@ -1,7 +1,7 @@
-//===- LLVMHeaders.h - What nearly every file of the library includes -----===//
+//===- LLVMHeaders.h - Precompiled header for LLVM --------------*- C++ -*-===//
 //
-// The precompiled header of all components without Clang. A source file still
-// includes what it uses.
+// The precompiled header of all components that don't use Clang. Source files
+// still include what they use.
 //
 //===----------------------------------------------------------------------===//
 

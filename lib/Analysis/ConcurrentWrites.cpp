@@ -37,8 +37,8 @@ ModRefInfo KGPU::getEffectOfOthers(const Instruction &I) {
                                           : ModRefInfo::NoModRef;
   if (Call->doesNotAccessMemory())
     return ModRefInfo::NoModRef;
-  if (isGateOfMessages(I) || !(Call->onlyAccessesArgMemory() ||
-                               Call->onlyAccessesInaccessibleMemOrArgMem()))
+  if (isAcquireGate(I) || !(Call->onlyAccessesArgMemory() ||
+                            Call->onlyAccessesInaccessibleMemOrArgMem()))
     return ModRefInfo::ModRef;
   // Subgroup operations exchange registers, which doesn't order memory
   // accesses.

@@ -80,8 +80,8 @@ static Sharing getCallSharing(const CallInst &Call) {
   case Intrinsic::kgpu_global_vec_get_reg:
     if (isConstantSymbol(*Call.getArgOperand(0)))
       return Sharing::Operands;
-    return isInstanceOfWave(*Call.getArgOperand(0)) ? Sharing::Wave
-                                                    : Sharing::None;
+    return isWaveUniformInstance(*Call.getArgOperand(0)) ? Sharing::Wave
+                                                         : Sharing::None;
 
   // Uniform coordinates imply a uniform level of detail.
   case Intrinsic::kgpu_fsample:

@@ -35,7 +35,7 @@ static const GlobalVariable *findInstance(const Module &M) {
   return nullptr;
 }
 
-bool KGPU::isInstanceOfWave(const Value &Variable) {
+bool KGPU::isWaveUniformInstance(const Value &Variable) {
   const auto *G = dyn_cast<GlobalVariable>(Variable.stripPointerCasts());
   return G && G->getParent() && haveOneInstance(*G->getParent()) &&
          findInstance(*G->getParent()) == G;

@@ -10,7 +10,7 @@ class Value;
 namespace KGPU {
 /// Whether \p Variable is the instance index of a shader, and uniform in each
 /// wave.
-bool isInstanceOfWave(const Value &Variable);
+bool isWaveUniformInstance(const Value &Variable);
 
 /// Whether \p M relies on that, so that the hardware has to ensure it.
 bool needsWavesOfOneInstance(const Module &M);

@@ -96,7 +96,7 @@ private:
 /// Whether \p I may read what other lanes write without a fence. Called
 /// functions haven't been inlined yet, so they are assumed to.
 static bool mayReadMessage(const Instruction &I) {
-  if (I.isVolatile() || isGateOfMessages(I))
+  if (I.isVolatile() || isAcquireGate(I))
     return true;
   const auto *Call = dyn_cast<CallInst>(&I);
   const Function *Callee = Call ? Call->getCalledFunction() : nullptr;
@@ -188,7 +188,7 @@ bool KGPU::addLoopGates(Function &F,
   return true;
 }
 
-bool KGPU::isGateOfMessages(const Instruction &I) {
+bool KGPU::isAcquireGate(const Instruction &I) {
   const auto *Call = dyn_cast<CallInst>(&I);
   return Call && Call->hasFnAttr(ReadsMessages);
 }

@@ -53,7 +53,7 @@ bool addLoopGates(Function &F,
 /// Whether \p I is the gate of a loop with volatile accesses or unknown calls.
 /// Stores of other lanes are visible after it, even without a fence: old
 /// programs rely on that.
-bool isGateOfMessages(const Instruction &I);
+bool isAcquireGate(const Instruction &I);
 
 /// Returns the calls of llvm.kgpu.loop.gate, in block order.
 SmallVector<CallInst *, 4> findLoopGates(Function &F);

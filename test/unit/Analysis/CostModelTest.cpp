@@ -40,7 +40,7 @@ TEST_F(CostModel, Vectors) {
                                getVector(4), None, 4, getVector(2)),
             0);
   EXPECT_EQ(TTI.getArithmeticInstrCost(Instruction::FAdd, getVector(4)), 5);
-  // Instructions are counted as they are.
+  // The default costs, which count instructions.
   EXPECT_EQ(TTI.getArithmeticInstrCost(Instruction::FAdd, getVector(4),
                                        TargetTransformInfo::TCK_CodeSize),
             1);

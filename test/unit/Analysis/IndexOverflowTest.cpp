@@ -9,8 +9,8 @@
 
 using namespace llvm;
 
-// %x is a column, %y a row, %w their number, %l a place in a group and %a, %b
-// anything.
+// %x is a column, %y a row, %w the width of a row, %l a local ID, and %a and %b
+// are any integers.
 TEST(IndexOverflow, Operations) {
   const struct {
     const char *Body;

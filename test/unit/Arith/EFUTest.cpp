@@ -60,23 +60,23 @@ TEST(EFU, SpecialOperands) {
   EXPECT_EQ(EFU::log2h(0x4000), 0x3C00);
 }
 
-/// Error in units in the last place of a format with \p Bits of significand.
+/// The error in ULPs of a format with \p Bits of significand.
 static double ulps(double Got, double Want, int Bits, int SmallestExponent) {
   const int E = std::max(Want == 0 ? SmallestExponent : std::ilogb(Want),
                          SmallestExponent);
   return std::fabs(Got - Want) / std::ldexp(1, E - Bits + 1);
 }
 
-// Over all exponents and a random million of significands. Sine and cosine lose
-// relative accuracy next to their zeros, so theirs is the error of the value
-// against 1, as OpenCL's native functions allow.
+// Covers all exponents, with a million random significands. Sine and cosine are
+// inaccurate near their zeros, so their absolute error is tested, as for
+// OpenCL's native functions.
 TEST(EFU, Accuracy) {
   struct {
     const char *Name;
     uint32_t Op;
     double (*Exact)(double);
     bool AgainstOne;
-    int Low, High; // exponents of the operands
+    int Low, High; // Exponents of the operands.
     double Limit;
   } const Functions[] = {
       {"rcp", EFU::Rcp, [](double X) { return 1 / X; }, false, -126, 125, 1.1},

@@ -64,7 +64,7 @@ TEST(PavixALU, FloatToInteger) {
   EXPECT_EQ(f16_2_u16(half(0xC000), false, 0), 0);
 }
 
-// The host's own conversion under each rounding mode is the judge.
+// Compares with the conversions of the host in each rounding mode.
 TEST(PavixALU, IntegerToFloat) {
   const int Modes[] = {FE_TOWARDZERO, FE_TONEAREST, FE_UPWARD, FE_DOWNWARD};
   std::mt19937 Random(1);

@@ -1,4 +1,4 @@
-//===- TargetFloatTest.cpp - Constant arithmetic by the GPU's rules -------===//
+//===- TargetFloatTest.cpp - APFloat arithmetic as on the GPU -------------===//
 
 #include "Arith/TargetFloat.h"
 #include "IR/KContext.h"

@@ -1,7 +1,7 @@
-//===- AtomicsTest.cpp - Rewritten atomics still compute the same ---------===//
+//===- AtomicsTest.cpp - Expanded atomics compute the same ----------------===//
 //
-// The rewritten functions run in LLVM's interpreter. Functions of the module
-// that are called like an intrinsic without "llvm." stand in for it.
+// Executes the expanded functions in LLVM's interpreter. Functions named like
+// an intrinsic, but without "llvm.", emulate it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -22,7 +22,7 @@ using namespace llvm;
 namespace {
 class Atomics : public testing::Test {
 protected:
-  /// Reads a module and finds the atomic to rewrite in its function "f".
+  /// Parses a module and finds the atomic to expand in its function "f".
   Instruction &read(const std::string &Text) {
     M = parse(C, Text);
     KGPU::upgradeIntrinsicAttributes(*M);
@@ -73,7 +73,7 @@ protected:
 } // namespace
 
 TEST_F(Atomics, Instructions64) {
-  // On a chip that finds minima, only the operations without a native form
+  // If the chip has minimum and maximum, only operations without an instruction
   // become loops.
   ASSERT_TRUE(initializeTargetFeaturesOnce(0x44021400));
   const struct {
@@ -109,8 +109,8 @@ TEST_F(Atomics, Instructions64) {
   }
 }
 
-// The buffer exchanges and compares two words, and a second agent changes it
-// once while the loop runs.
+// The buffer compares and exchanges two words. Another agent writes to it once
+// while the loop executes.
 TEST_F(Atomics, Buffers64) {
   ASSERT_TRUE(initializeTargetFeaturesOnce(0x44021400));
   const struct {

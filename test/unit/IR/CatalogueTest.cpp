@@ -1,8 +1,8 @@
-//===- CatalogueTest.cpp - Every intrinsic through LLVM -------------------===//
+//===- CatalogueTest.cpp - LLVM's passes preserve all intrinsics ----------===//
 //
-// Stock passes know our intrinsics by their attributes only. Each is called
-// here with scalars and with vectors, in a function of its own, and the module
-// goes through IR text, bitcode and the O2 pipeline.
+// LLVM's passes only know the attributes of GPU intrinsics. Calls each one with
+// scalars and vectors, in separate functions, and runs the module through IR
+// text, bitcode and the O2 pipeline.
 //
 //===----------------------------------------------------------------------===//
 
@@ -41,8 +41,8 @@ static SmallVector<Type *, 4> getOverloads(LLVMContext &C, unsigned Id,
 }
 
 namespace {
-/// A function that branches on its first parameter and passes the others on to
-/// an intrinsic.
+/// A function that branches on its first parameter, and passes the other ones
+/// to an intrinsic.
 class Caller {
 public:
   Caller(Module &M, Function *Callee, const Twine &Name) : Callee(Callee) {
@@ -61,7 +61,8 @@ public:
     ReturnInst::Create(C, Blocks[3]);
   }
 
-  /// Blocks: 0 entry, 1 and 2 the sides of the branch, 3 the end.
+  /// Blocks: 0 is the entry, 1 and 2 are the sides of the branch, 3 is the
+  /// join.
   CallInst *call(unsigned Block) {
     SmallVector<Value *, 8> Arguments;
     for (Argument &A : drop_begin(F->args()))
@@ -74,7 +75,7 @@ public:
                             Blocks[Block]->getTerminator());
   }
 
-  /// Stores a result where nothing else does.
+  /// Stores a result to a separate global, so that the uses can't be merged.
   void use(CallInst *Call, unsigned Block) {
     if (!Call->getType()->isVoidTy())
       new StoreInst(Call,
@@ -137,7 +138,7 @@ TEST(Catalogue, TextBitcodeAndPipeline) {
       Caller Thrice(M, Callee, "thrice" + Name);
       for (unsigned Block : {0, 1, 2})
         Thrice.use(Thrice.call(Block), Block);
-      // One whose result only one side needs.
+      // A call whose result is only used on one side.
       Caller Early(M, Callee, "early" + Name);
       Early.use(Early.call(0), 1);
     }
@@ -162,8 +163,8 @@ TEST(Catalogue, TextBitcodeAndPipeline) {
       bool IsConvergent = getIntrinsicRecord(Id).Facts & Convergent;
       const Function &Thrice = *M.getFunction("thrice" + Name);
       const Function &Early = *M.getFunction("early" + Name);
-      // Where lanes part, only a call without effects may be merged with an
-      // earlier one, and none may move to fewer lanes.
+      // At a divergent branch, only calls without side effects may be merged
+      // with a previous one, and none may sink to a side.
       if (hasEffect(Id))
         EXPECT_GE(countCalls(Thrice), IsConvergent ? 3u : 2u);
       if (hasEffect(Id) || IsConvergent)

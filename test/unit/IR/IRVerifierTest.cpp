@@ -4,7 +4,7 @@
 
 using namespace llvm;
 
-// The lines of the report that are no IR, without the ends of the lines.
+// The lines of the report that aren't IR, without line breaks.
 static std::string verify(const std::string &Text) {
   KContext C;
   auto M = parse(C, Text);

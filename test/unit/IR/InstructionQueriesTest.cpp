@@ -4,7 +4,7 @@
 
 using namespace llvm;
 
-// Each instruction is named after the queries that hold for it.
+// The name of each instruction lists the queries that are true for it.
 TEST(InstructionQueries, Table) {
   KContext C;
   auto M = parse(C, R"(

@@ -10,7 +10,7 @@
 
 using namespace llvm;
 
-// A kernel made in a context of its own, as it is stored.
+// A kernel from another context, as bitcode.
 static SmallString<0> compile(const std::string &Name,
                               const std::string &Parameter,
                               const std::string &Fences) {
@@ -32,7 +32,7 @@ static unsigned scopeAndTypes(const Instruction &Fence) {
 }
 
 TEST(Link, ScopesTypesAndAttributesArrive) {
-  // The same scope names get different numbers in the two contexts.
+  // The same scope names have different IDs in the two contexts.
   SmallString<0> First = compile(
       "first", "kernel_arg_type_const",
       "fence syncscope(\"memory_scope_workgroup memory_type_image\") release\n"

@@ -7,7 +7,7 @@
 #include "llvm/Support/SourceMgr.h"
 #include <gtest/gtest.h>
 
-/// Reads IR text; the test fails if there is an error in it.
+/// Parses IR text. Syntax errors fail the test.
 inline std::unique_ptr<llvm::Module> parse(llvm::KContext &Context,
                                            const std::string &Text) {
   llvm::SMDiagnostic Error;

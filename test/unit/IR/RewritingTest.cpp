@@ -1,4 +1,4 @@
-//===- RewritingTest.cpp - Helpers that change instructions ---------------===//
+//===- RewritingTest.cpp - Shared rewrites of instructions ----------------===//
 
 #include "IR/Rewrite/MangleHelper.h"
 #include "IR/Rewrite/UseReplacement.h"

@@ -21,8 +21,7 @@ static std::unique_ptr<Module> parse(StringRef Body, KContext &C) {
   return M;
 }
 
-// Each line computes the same in two ways, but for a constant that the second
-// one adds.
+// In each case, %y is %x plus the constant, written in another form.
 TEST(ConstantDifferences, Distances) {
   const struct {
     const char *Body;
