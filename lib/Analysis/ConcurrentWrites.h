@@ -1,9 +1,9 @@
 //===- ConcurrentWrites.h - Memory that other work-items may write --------===//
 //
-// All work-items of a kernel execute the same code. Memory that they share may
-// therefore change without a store between two loads: another work-item may
-// have executed one. Its stores become visible at barriers, fences, atomics,
-// and calls that may contain them.
+// Whether memory may change between two accesses of a work-item although it
+// executes no store: all work-items execute the same code, so another one may
+// have stored to memory that they share. Such stores become visible at
+// barriers, fences, atomics, and calls that may contain them.
 //
 // Passes that forward values through memory have to query these functions.
 // Alias analysis does, too (Interface/Library/BarrierModRef.cpp): by itself it

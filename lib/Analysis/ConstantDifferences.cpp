@@ -45,7 +45,7 @@ LinearForm ConstantDifferences::compute(const User &Operation) {
   const auto Get = [&](unsigned I) { return get(*Operation.getOperand(I)); };
   switch (Operator::getOpcode(&Operation)) {
   case Instruction::Add:
-  case Instruction::Or: // An add: CodeGen only sees `or` without common bits.
+  case Instruction::Or: // Assumes operands without common bits.
     return Get(0) + Get(1);
   case Instruction::Sub:
     return Get(0) - Get(1);

@@ -1,9 +1,12 @@
 //===- ConstantDifferences.h - Values that differ by a constant -*- C++ -*-===//
 //
-// Finds values that differ only by a constant, such as x * 4 + y and y + 4 * (x
-// + 2), by random interpretation: every value is evaluated once, with a random
-// number for each unknown input. Equal expressions then have equal results,
-// whatever their form, and different ones practically never do.
+// Finds values that differ only by a constant, however they are computed:
+//
+//   x * 4 + y   and   y + 4 * (x + 2)
+//
+// Uses random interpretation: evaluates each value once, with a random number
+// for each unknown input. Equal expressions then have equal results, and
+// different ones practically never do.
 //
 // A comparison is much cheaper than the difference of two SCEVs, which may take
 // a thousand steps. But it is no proof: the arithmetic ignores overflow.

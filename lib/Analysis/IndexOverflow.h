@@ -1,8 +1,8 @@
 //===- IndexOverflow.h - Overflow in index arithmetic -----------*- C++ -*-===//
 //
-// An index may overflow and still be valid: with x = 0x55555555, p[(int)(x *
-// 3)] is p[-1]. Splitting such an index into its terms would give another
-// address.
+// An index may overflow and still be valid: with x = 0x55555555, the element
+// p[(int)(x * 3)] is p[-1]. Splitting such an index into its terms would give
+// another address.
 //
 // Passes that split or compare indexes have to query canOverflow for each
 // operation in them.

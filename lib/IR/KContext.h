@@ -84,8 +84,9 @@ public:
   void setDiagnosticStream(raw_ostream &Stream) { Diagnostics = &Stream; }
   unsigned getNumErrors() const { return NumErrors; }
 
-  /// Sets the target triple. Unless \p UseHostMath is set, that also selects
-  /// whether constants are folded with the GPU's arithmetic.
+  /// Sets the target triple. Also makes constants fold with the arithmetic of
+  /// the target, unless \p UseHostMath is set, which doesn't change that
+  /// setting.
   void setTargetData(StringRef TripleText, bool UseHostMath);
   const Triple &getTargetTriple() const { return TargetTriple; }
   /// Whether constants are folded with the GPU's arithmetic.

@@ -24,7 +24,8 @@ bool isEntryFunction(const Function &F);
 /// Whether \p F saves or restores the state of kernels that the runtime
 /// preempts.
 bool isYieldHandler(const Function &F);
-/// Returns the first block after the preamble, or the entry block without one.
+/// Returns the first block after the preamble, which all waves execute, or the
+/// entry block without a preamble.
 BasicBlock *findMainCode(Function &F);
 
 /// Whether \p T is the opaque structure of an OpenCL image. Image arguments are

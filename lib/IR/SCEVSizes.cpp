@@ -29,7 +29,7 @@ uint64_t SCEVSizes::count(const Instruction &I) {
   case Instruction::Trunc:
   case Instruction::ZExt:
   case Instruction::SExt:
-  case Instruction::PHI: // The larger value: conditions aren't part of a SCEV.
+  case Instruction::PHI: // The longest operand.
     for (const Value *Incoming : I.operand_values())
       Count = std::max(Count, get(Incoming));
   }

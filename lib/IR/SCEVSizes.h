@@ -1,8 +1,9 @@
 //===- SCEVSizes.h - Estimate the size of SCEVs -----------------*- C++ -*-===//
 //
-// SCEV inlines the expressions of all operands into each expression, which may
-// take minutes for thousands of long sums. This estimates the number of addends
-// before they are built, from those of the operands.
+// Estimates the number of addends in the SCEV of an instruction before it is
+// built, from the numbers for its operands. SCEV inlines the expressions of all
+// operands into each expression, so that thousands of long sums may take
+// minutes.
 //
 //===----------------------------------------------------------------------===//
 

@@ -61,8 +61,8 @@ static bool hasAdjacentAccesses(AccessGroup Group, ScalarEvolution &SE) {
   return false;
 }
 
-/// Whether the samples are in descending order: the offsets from each sample to
-/// the following ones increase, but are all negative or zero.
+/// Whether each sample has a higher address than all following ones, and these
+/// are in ascending order. So only two different addresses can match.
 static bool isOrderReversed(AccessGroup Group, ScalarEvolution &SE) {
   SmallVector<const Access *, 8> Samples;
   copy_if(Group, std::back_inserter(Samples), [](const Access *A) {

@@ -22,8 +22,7 @@ void KGPU::noteBufferRead(Module &M, unsigned Slot) {
   if (!Records || !Records->getNumOperands() ||
       !Records->getOperand(0)->getNumOperands())
     return;
-  // LLVM stores an all-zero vector in another class. There is no usage to
-  // remove then.
+  // Not this class if all words are zero: then no slot is marked as unread.
   const auto *Words = mdconst::dyn_extract_or_null<ConstantDataVector>(
       Records->getOperand(0)->getOperand(0));
   if (!Words || Words->getNumElements() != 2)

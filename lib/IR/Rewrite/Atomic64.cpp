@@ -68,6 +68,8 @@ static void expandLoad(LoadInst &Load) {
 }
 
 /// Expands a store to an exchange. Normal stores of 64 bits aren't atomic.
+/// InstCombine also creates atomic stores, from exchanges with an unused
+/// result.
 static void expandStore(StoreInst &Store) {
   IRBuilder<>(&Store).CreateAtomicRMW(
       AtomicRMWInst::Xchg, Store.getPointerOperand(), Store.getValueOperand(),

@@ -17,8 +17,9 @@ void forceInlining(Function &F);
 /// recursive, its address is taken, or a call can't be inlined.
 bool inlineEverywhere(Function &F);
 
-/// Inlines the functions that \p ShouldInline selects, until only entry
-/// functions do what they did. Returns whether there were any.
+/// Inlines all functions for which \p ShouldInline returns true, and then their
+/// callers if it does so for them, up to the entry functions. Returns whether
+/// there were any.
 bool moveToEntry(Module &M, function_ref<bool(Function &)> ShouldInline);
 } // namespace KGPU
 } // namespace llvm

@@ -1,9 +1,9 @@
 //===- UseReplacement.h - Replace and erase values --------------*- C++ -*-===//
 //
 // The operands of a combine call (KGPU::isCombine) should get consecutive
-// registers. They were selected for that, but their replacements weren't. So
-// until the module is prepared for instruction selection, replacing such an
-// operand makes it undef, which frees its register.
+// registers. That was decided for the original operands, not for their
+// replacements. So until the module is prepared for instruction selection,
+// replaceAllUsesWith() sets such an operand to undef, which frees its register.
 //
 // Calls that build a vector from scalars need their operands in any case. The
 // passes that emit them add the metadata "preserve".
