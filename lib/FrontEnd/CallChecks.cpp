@@ -1,4 +1,4 @@
-//===- CallChecks.cpp - Rules for calls of built-in functions -------------===//
+//===- CallChecks.cpp - Check calls of built-in functions -----------------===//
 
 #include "Chip/TargetFeatures.h"
 #include "FrontEnd/Checks.h"
@@ -10,8 +10,9 @@
 
 using namespace clang;
 
-/// Whether a function takes numbers of a type that the GPU doesn't have, or
-/// writes some. Those that the program gives it would become such numbers.
+/// Whether \p F has a parameter of a type that the GPU lacks, which arguments
+/// would be converted to: a float of more than 32 bits, or a pointer to one or
+/// to an integer of more than 64 bits.
 static bool hasWideParameter(const FunctionDecl &F) {
   return llvm::any_of(F.parameters(), [&](const ParmVarDecl *P) {
     const bool IsWritten = P->getType()->isPointerType();
@@ -24,8 +25,8 @@ static bool hasWideParameter(const FunctionDecl &F) {
   });
 }
 
-/// Functions that Clang offers to every language and the GPU has no code for.
-static bool isForeign(const FunctionDecl &F) {
+/// Whether \p F is a built-in function of Clang that the GPU doesn't support.
+static bool isUnsupported(const FunctionDecl &F) {
   switch (F.getBuiltinID()) {
   case Builtin::NotBuiltin:
     return false;
@@ -49,14 +50,15 @@ static bool isForeign(const FunctionDecl &F) {
     break;
   }
   const StringRef Name = F.getName();
-  // These end with the number of bytes.
+  // Their names end with the size in bytes.
   return Name.startswith("__sync_") ? Name.endswith("_16")
                                     : hasWideParameter(F);
 }
 
 /// Whether \p Call needs a function of C's library for memory and strings that
-/// there is no code for. Clang computes some calls itself.
-static bool isWithoutBody(const CallExpr &Call, const FunctionDecl &F) {
+/// isn't implemented. Clang evaluates some of these calls itself.
+static bool needsMissingLibraryFunction(const CallExpr &Call,
+                                        const FunctionDecl &F) {
   const unsigned Id = F.getBuiltinID();
   const ASTContext &C = F.getASTContext();
   const auto IsFloat = [](const ParmVarDecl *P) {
@@ -79,19 +81,19 @@ static bool isWithoutBody(const CallExpr &Call, const FunctionDecl &F) {
               .Case("memchr", true)
               .Cases("__memcpy_chk", "__memmove_chk", "__memset_chk", true)
               .Default(false) &&
-         // Clang knows places in constant texts, but calls the function.
+         // Clang can evaluate pointers into constant strings, but emits a call.
          (F.getReturnType()->isPointerType() || !Call.isEvaluatable(C));
 }
 
-/// The names of Clang's own atomic operations, by their numbers.
+/// The names of Clang's atomic built-in functions, by AtomicExpr::AtomicOp.
 static constexpr const char *AtomicNames[] = {
 #define BUILTIN(ID, TYPE, ATTRS)
 #define ATOMIC_BUILTIN(ID, TYPE, ATTRS) #ID,
 #include "clang/Basic/Builtins.def"
 };
 
-/// Whether the GPU can do what \p E does at once.
-static bool isAtomic(const AtomicExpr &E, const ASTContext &Context) {
+/// Whether the GPU supports the atomic operation \p E.
+static bool isSupportedAtomic(const AtomicExpr &E, const ASTContext &Context) {
   const QualType Value = E.getValueType();
   const uint64_t Bits = Context.getTypeSize(Value);
   return Bits <= 64 && llvm::isPowerOf2_64(Bits) &&
@@ -113,13 +115,13 @@ public:
   void check(CallExpr &Call);
 
   void check(const AtomicExpr &E) {
-    if (!isAtomic(E, S.Context))
+    if (!isSupportedAtomic(E, S.Context))
       error(S, E.getBeginLoc(), "atomic operation on %0 is not supported")
           << E.getValueType().getUnqualifiedType() << E.getSourceRange();
   }
 
 private:
-  static bool isWrongPointer(const Expr *Argument);
+  static bool hasWrongPointee(const Expr *Argument);
   void checkPacket(const CallExpr &Call);
   void convertFlags(CallExpr &Call);
   void checkReinterpretation(const CallExpr &Call);
@@ -129,7 +131,7 @@ private:
   void checkGather(const CallExpr &Call);
   void checkDepthImage(const CallExpr &Call);
   void checkSampledRead(const CallExpr &Call);
-  bool isOfOneDevice(const Expr *Object);
+  bool isOnlyOnDevice(const Expr *Object);
   void narrowScope(CallExpr &Call);
 };
 
@@ -139,7 +141,8 @@ void CallChecker::check(CallExpr &Call) {
   const FunctionDecl *Callee = Call.getDirectCallee();
   const BuiltinFunction *Builtin =
       Callee ? Analysis.getBuiltin(Callee) : nullptr;
-  if (Callee && (isForeign(*Callee) || isWithoutBody(Call, *Callee)))
+  if (Callee &&
+      (isUnsupported(*Callee) || needsMissingLibraryFunction(Call, *Callee)))
     error(S, Call.getBeginLoc(), "function %0 is not supported") << Callee;
   if (Callee && (Callee->getBuiltinID() == Builtin::BIread_pipe ||
                  Callee->getBuiltinID() == Builtin::BIwrite_pipe))
@@ -155,14 +158,13 @@ void CallChecker::check(CallExpr &Call) {
     checkPrinted(Call);
   if (Name.startswith("atom_"))
     checkAtomic(Call);
-  const auto WrongPointer = llvm::find_if(Call.arguments(), isWrongPointer);
-  if (WrongPointer != Call.arg_end()) {
+  const auto Mismatch = llvm::find_if(Call.arguments(), hasWrongPointee);
+  if (Mismatch != Call.arg_end()) {
     error(S, Call.getBeginLoc(), "no matching builtin function for call to %0")
         << Callee << Call.getCallee()->getSourceRange();
-    note(S, (*WrongPointer)->getExprLoc(),
+    note(S, (*Mismatch)->getExprLoc(),
          "with these other arguments the pointer has to be %0, not %1")
-        << (*WrongPointer)->getType()
-        << (*WrongPointer)->IgnoreImpCasts()->getType();
+        << (*Mismatch)->getType() << (*Mismatch)->IgnoreImpCasts()->getType();
   }
   if (Name.startswith("kstr_sub_group_shuffle_"))
     checkShuffleWidth(Call);
@@ -178,22 +180,24 @@ void CallChecker::check(CallExpr &Call) {
     narrowScope(Call);
 }
 
-/// Where no overload fits a pointer, C takes one all the same and only warns.
-/// The function would then work on the wrong type.
-bool CallChecker::isWrongPointer(const Expr *Argument) {
+/// Whether overload resolution has converted the pointer \p Argument to one
+/// with another pointee type. C allows that with a warning, but the function
+/// would access the wrong type.
+bool CallChecker::hasWrongPointee(const Expr *Argument) {
   const auto *Cast = dyn_cast<ImplicitCastExpr>(Argument);
   return Cast && Cast->getCastKind() == CK_BitCast &&
          Cast->getType()->isPointerType() &&
          !Cast->getType()->getPointeeType()->isVoidType();
 }
 
-/// Clang only compares the type of the packet with that of the pipe.
+/// Reports packets in constant memory, and const ones that read_pipe would
+/// write. Clang only compares the packet's type with that of the pipe.
 void CallChecker::checkPacket(const CallExpr &Call) {
   const unsigned Last = Call.getNumArgs() - 1;
   const Expr *Packet = Call.getArg(Last);
   const QualType Target = Packet->getType()->getPointeeType();
   const bool IsRead = Call.getBuiltinCallee() == Builtin::BIread_pipe;
-  // Behind other errors, a packet may be anything.
+  // After other errors, the packet may not be a pointer.
   if (Target.isNull() || (Target.getAddressSpace() != LangAS::opencl_constant &&
                           !(IsRead && Target.isConstQualified())))
     return;
@@ -204,7 +208,8 @@ void CallChecker::checkPacket(const CallExpr &Call) {
       << Packet->getType() << Last + 1;
 }
 
-/// Clang passes them on as wide as they are given.
+/// Converts the flags of enqueue_kernel to 32 bits: Clang passes integers of
+/// any width.
 void CallChecker::convertFlags(CallExpr &Call) {
   Expr *Flags = Call.getArg(1);
   if (Flags->getType()->isIntegerType() &&
@@ -214,23 +219,24 @@ void CallChecker::convertFlags(CallExpr &Call) {
                                             VK_PRValue, FPOptionsOverride()));
 }
 
-/// C widens small numbers for the only function that then fits.
+/// Reports arguments of as_type functions with another size than the result. C
+/// would promote narrow integers for the only function with that result.
 void CallChecker::checkReinterpretation(const CallExpr &Call) {
   const Expr *Argument = Call.getArg(0);
   const auto *Cast = dyn_cast<ImplicitCastExpr>(Argument);
-  const QualType Given =
+  const QualType SourceType =
       Cast ? Cast->getSubExpr()->getType() : Argument->getType();
-  // A constant such as 1.0 is a float.
-  if (!Given->isSpecificBuiltinType(BuiltinType::Double) &&
-      S.Context.getTypeSize(Given) !=
+  // Literals such as 1.0 are doubles to Clang, but become floats.
+  if (!SourceType->isSpecificBuiltinType(BuiltinType::Double) &&
+      S.Context.getTypeSize(SourceType) !=
           S.Context.getTypeSize(Argument->getType()))
     S.Diag(Call.getBeginLoc(), diag::err_invalid_astype_of_different_size)
-        << Given << Call.getType() << Argument->getSourceRange();
+        << SourceType << Call.getType() << Argument->getSourceRange();
 }
 
-/// Whether a conversion in \p Format takes its width or precision from an
-/// argument, as in C.
-static bool hasWidthOfArgument(StringRef Format) {
+/// Whether the width or precision of a conversion in \p Format is an argument,
+/// `*` as in C.
+static bool hasVariableWidth(StringRef Format) {
   size_t End = 0;
   for (size_t Start = Format.find('%'); Start != StringRef::npos;
        Start = Format.find('%', End + 1)) {
@@ -242,12 +248,13 @@ static bool hasWidthOfArgument(StringRef Format) {
   return false;
 }
 
-/// Clang warns of a wrong format, and has no way to pass a structure. One that
-/// the runtime can't read ends all output.
+/// Reports arguments of printf that Clang accepts: formats that the runtime
+/// can't parse, after which it prints nothing more, and structures, which Clang
+/// can't pass.
 void CallChecker::checkPrinted(const CallExpr &Call) {
   const auto *Format =
       dyn_cast<StringLiteral>(Call.getArg(0)->IgnoreParenImpCasts());
-  if (Format && Format->isAscii() && hasWidthOfArgument(Format->getString()))
+  if (Format && Format->isAscii() && hasVariableWidth(Format->getString()))
     warning(S, Format->getBeginLoc(),
             "in OpenCL, printf takes no width or precision from an argument")
         << Format->getSourceRange();
@@ -257,7 +264,8 @@ void CallChecker::checkPrinted(const CallExpr &Call) {
           << Argument->getType() << Argument->getSourceRange();
 }
 
-/// The names of OpenCL C 1.0, which extensions bring in.
+/// Reports atom_* functions of OpenCL C 1.0 without the extension that they
+/// need.
 void CallChecker::checkAtomic(const CallExpr &Call) {
   const QualType Data =
       Call.getDirectCallee()->getParamDecl(0)->getType()->getPointeeType();
@@ -303,8 +311,8 @@ void CallChecker::checkShuffleWidth(const CallExpr &Call) {
         << OffsetArgument->getSourceRange();
 }
 
-/// C makes a vector of a single coordinate. The last argument may name the
-/// component that is gathered.
+/// Reports scalar coordinates, which C would convert to a vector, and invalid
+/// components, the optional last argument.
 void CallChecker::checkGather(const CallExpr &Call) {
   const Expr *Coordinate = Call.getArg(2)->IgnoreImpCasts();
   if (!Coordinate->getType()->isVectorType())
@@ -333,22 +341,22 @@ void CallChecker::checkDepthImage(const CallExpr &Call) {
 }
 
 void CallChecker::checkSampledRead(const CallExpr &Call) {
-  // In place of the name of a sampler that the program defines, Clang puts the
-  // expression of its value.
+  // Clang and replaceLocalSamplers() have replaced all samplers but parameters
+  // with their initial values.
   const Expr *Sampler = Call.getArg(1)->IgnoreParenImpCasts();
   const auto *Parameter = dyn_cast<DeclRefExpr>(Sampler);
   Analysis.Samplers[Caller].insert(
       Parameter ? static_cast<const void *>(Parameter->getDecl()) : Sampler);
 
-  // Clang leaves those alone that a function defines.
+  // A sampler in its own initial value is still a variable.
   const auto *Variable =
       Parameter ? dyn_cast<VarDecl>(Parameter->getDecl()) : nullptr;
-  const Expr *Setting = Variable && Variable->getInit()
-                            ? Variable->getInit()->IgnoreParenImpCasts()
-                            : Sampler;
+  const Expr *InitialValue = Variable && Variable->getInit()
+                                 ? Variable->getInit()->IgnoreParenImpCasts()
+                                 : Sampler;
   constexpr unsigned Addressing = 7, Repeat = 3, MirroredRepeat = 4,
                      NormalizedCoordinates = 8;
-  if (const auto Value = Setting->getIntegerConstantExpr(S.Context)) {
+  if (const auto Value = InitialValue->getIntegerConstantExpr(S.Context)) {
     const uint64_t Bits = Value->getZExtValue(), Mode = Bits & Addressing;
     if (!(Bits & NormalizedCoordinates) &&
         (Mode == Repeat || Mode == MirroredRepeat)) {
@@ -373,8 +381,9 @@ void CallChecker::checkSampledRead(const CallExpr &Call) {
   }
 }
 
-/// Whether \p Object is reached through a variable that says so.
-bool CallChecker::isOfOneDevice(const Expr *Object) {
+/// Whether no other device accesses \p Object: its variable has the `nosvm`
+/// attribute, or the chip doesn't require that.
+bool CallChecker::isOnlyOnDevice(const Expr *Object) {
   while (true) {
     Object = Object->IgnoreParenImpCasts();
     const auto *Unary = dyn_cast<UnaryOperator>(Object);
@@ -394,10 +403,11 @@ bool CallChecker::isOfOneDevice(const Expr *Object) {
           Analysis.Attributes.get(Variable->getDecl(), VendorAttribute::NoSVM));
 }
 
-/// Other devices need not see changes of memory that they don't share.
+/// Narrows memory_scope_all_devices to memory_scope_device for objects that no
+/// other device accesses.
 void CallChecker::narrowScope(CallExpr &Call) {
   constexpr unsigned Device = 2, AllDevices = 4;
-  // The scope comes last, where there is one.
+  // Only the overloads with most parameters have a scope, as the last one.
   const unsigned Last = Call.getNumArgs() - 1;
   const BuiltinFamily &Family =
       *findBuiltinFamily(Call.getDirectCallee()->getName());
@@ -408,7 +418,7 @@ void CallChecker::narrowScope(CallExpr &Call) {
     return;
   const Expr *Scope = Call.getArg(Last);
   const auto Value = Scope->getIntegerConstantExpr(S.Context);
-  if (Value && *Value == AllDevices && isOfOneDevice(Call.getArg(0)))
+  if (Value && *Value == AllDevices && isOnlyOnDevice(Call.getArg(0)))
     Call.setArg(Last,
                 IntegerLiteral::Create(S.Context, llvm::APInt(32, Device),
                                        S.Context.IntTy, Scope->getExprLoc()));

@@ -1,4 +1,4 @@
-//===- CalledBuiltins.cpp - Calls for the code generator ------------------===//
+//===- CalledBuiltins.cpp - Speed up calls of built-in functions ----------===//
 
 #include "FrontEnd/CalledBuiltins.h"
 #include "FrontEnd/OpenCLAnalysis.h"
@@ -13,7 +13,8 @@ using namespace clang;
 CalledBuiltins::CalledBuiltins(const OpenCLAnalysis &Analysis,
                                CodeGenerator &Generator)
     : Analysis(Analysis), Generator(Generator),
-      // Passes must not move a call to where other lanes make it.
+      // Results may depend on the active lanes: passes must not move a call to
+      // other control flow, nor merge calls of two paths.
       Attributes(llvm::AttributeList::get(Generator.GetModule()->getContext(),
                                           llvm::AttributeList::FunctionIndex,
                                           {llvm::Attribute::Convergent,
@@ -49,7 +50,7 @@ void CalledBuiltins::replace(Stmt &Part) {
       Call ? dyn_cast<DeclRefExpr>(Call->getCallee()->IgnoreParenImpCasts())
            : nullptr;
   const auto *Callee = Name ? dyn_cast<FunctionDecl>(Name->getDecl()) : nullptr;
-  // The program may yet define what it has declared itself.
+  // The program may still define a function that it has declared itself.
   if (!Callee || !Callee->isImplicit())
     return;
   const auto [Known, IsNew] = Declared.try_emplace(Callee);

@@ -1,9 +1,9 @@
-//===- CalledBuiltins.h - Calls for the code generator ----------*- C++ -*-===//
+//===- CalledBuiltins.h - Speed up calls of built-in functions --*- C++ -*-===//
 //
-// Clang's code generator looks for thirty attributes at each call and computes
-// a dozen for each function that it declares. Of a built-in function nothing is
-// read but its name and the arguments. So calls get functions without
-// attributes here, which the module declares already.
+// Clang's code generator checks thirty attributes for each call, and computes a
+// dozen for each function that it declares. Later passes only need the name and
+// the arguments of a built-in function. So calls are redirected to functions
+// without attributes, which are already declared in the module.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,13 +24,14 @@ class CalledBuiltins {
   const OpenCLAnalysis &Analysis;
   CodeGenerator &Generator;
   const llvm::AttributeList Attributes;
-  /// By what the parser has declared.
+  /// The new functions, by the parser's declarations.
   llvm::DenseMap<const FunctionDecl *, FunctionDecl *> Declared;
 
 public:
   CalledBuiltins(const OpenCLAnalysis &Analysis, CodeGenerator &Generator);
 
-  /// To be called when nothing is left to check in \p Part.
+  /// Redirects \p Part if it calls a built-in function. Has to follow all
+  /// checks of \p Part, which need the parser's declaration.
   void replace(Stmt &Part);
 
 private:

@@ -1,4 +1,4 @@
-//===- Checks.h - Rules of OpenCL C that Clang does not know --------------===//
+//===- Checks.h - Checks and rewrites of Clang's AST for OpenCL C ---------===//
 
 #ifndef KCLC_FRONTEND_CHECKS_H
 #define KCLC_FRONTEND_CHECKS_H
@@ -14,68 +14,73 @@ class SpaceCasts;
 class Stmt;
 class VarDecl;
 
-/// Reports what is wrong in a whole declaration at file level.
+/// Reports errors in a declaration at file level, but not those in statements.
 void checkDeclaration(Sema &S, OpenCLAnalysis &Analysis, Decl *D);
 
-/// Whether only the running program knows the number that stands for a sampler.
+/// Whether \p Sampler is an integer that isn't constant.
 bool isComputedSampler(const ASTContext &Context, const Expr &Sampler);
 
-/// Leaves nothing between the initial value of a block variable at file level
-/// and a literal.
+/// Strips parentheses, braces and casts from the initial value of a block
+/// variable at file level.
 void simplifyBlocks(VarDecl &Variable);
 
-// The next eleven get every statement and expression of a declaration, the
-// outer ones first.
+// The following functions are called for every statement and expression of a
+// declaration, in pre-order.
 
-/// Reports a wrong call of a built-in function, and completes a right one with
-/// what its arguments are declared as.
+/// Reports errors in a call of a built-in function that Clang accepts. Converts
+/// the flags of enqueue_kernel to the required type, narrows memory scopes
+/// where the declaration of the object allows it, and records the samplers that
+/// \p Caller uses.
 void checkCall(Sema &S, OpenCLAnalysis &Analysis, const Decl &Caller,
                Stmt &Part);
 
-/// Leaves nothing between the blocks that \p Part uses and the names or
-/// literals that they stand for. Reports others.
+/// Strips parentheses, braces and casts from the blocks that are operands of
+/// \p Part. Reports blocks that are neither literals nor variables with an
+/// initial value.
 void simplifyBlocks(Sema &S, Stmt &Part);
 
-/// Reports a choice between pointers into two address spaces that loses a
-/// qualifier of the second one.
-void checkPointerChoice(Sema &S, const Stmt &Part);
+/// Reports a conditional operator (`?:`) on pointers to different address
+/// spaces if the second pointee has a qualifier that the first one lacks.
+void checkConditionalPointers(Sema &S, const Stmt &Part);
 
-/// Reports addresses of code, which the GPU doesn't know.
+/// Reports addresses of labels (`&&label`), which the GPU doesn't support.
 void checkLabelAddress(Sema &S, const Stmt &Part);
 
-/// Reports a value that is a vector of extreme length.
+/// Reports vectors with too many elements.
 void checkVectorLength(Sema &S, const Stmt &Part);
 
-/// Reports hints of a loop that contradict or repeat each other.
+/// Reports unroll attributes of a loop that contradict or repeat each other.
 void checkLoopHints(Sema &S, const Stmt &Part);
 
-/// Brings pointers that \p Part subtracts, compares or takes for numbers to
-/// where all kinds of memory are numbered alike.
+/// Casts pointers to the generic address space if \p Part subtracts or compares
+/// them across address spaces, or converts them from or to integers.
 void useGenericAddresses(ASTContext &Context, Stmt &Part);
 
-/// Makes the denormal constants zero that \p Part computes with.
+/// Replaces denormal constants with 0 if \p Part does arithmetic on them.
 void flushDenormalOperands(const ASTContext &Context, Stmt &Part);
 
-/// Gives the loops directly in \p Part an empty step if they have none, but
-/// `continue` leads to it.
+/// Adds an empty increment to loops directly in \p Part that have none, but
+/// contain a `continue`.
 void addLoopSteps(const ASTContext &Context, Stmt &Part);
 
-/// Gives each operand of assembly directly in \p Part a single place. Reports
-/// constraints without any, and assembly that jumps.
+/// Reduces the constraint of each operand of inline assembly directly in
+/// \p Part to a single alternative. Reports constraints without any, and
+/// `asm goto`.
 void simplifyConstraints(Sema &S, Stmt &Part);
 
-/// Puts the values of a function's samplers where a call names them, and takes
-/// them out of what a block captures. Reports a call that computes one.
-void placeSamplerValues(Sema &S, Stmt &Part);
+/// Replaces samplers of a function with their initial values in calls, and
+/// removes them from the captures of blocks. Reports samplers in calls that are
+/// computed at run time.
+void replaceLocalSamplers(Sema &S, Stmt &Part);
 
-/// How many tokens a program may have once its macros are expanded.
+/// The maximum number of tokens in a program after macro expansion.
 constexpr unsigned MostTokens = 10000000;
 
-/// Sees every token before the parser does. Reports what single tokens tell:
-/// "long long", whose size OpenCL keeps for 128-bit integers, and programs that
-/// nest too deeply for the compiler's stack. Completes \p Casts, and gives
-/// attributes their names (see AttributeNames). To be called before anything is
-/// parsed.
+/// Installs a hook that gets every token before the parser. It reports
+/// `long long`, which OpenCL reserves for 128-bit integers, storage classes
+/// that OpenCL lacks, and programs that are too large or nest too deeply for
+/// the compiler's stack. It also inserts the casts of \p Casts, and renames
+/// attributes (see AttributeNames). Has to be called before parsing begins.
 void watchTokens(Sema &S, const SpaceCasts &Casts);
 
 } // namespace clang

@@ -1,4 +1,4 @@
-//===- DeclarationChecks.cpp - Rules for variables and parameters ---------===//
+//===- DeclarationChecks.cpp - Check functions, parameters and variables --===//
 
 #include "Chip/KernelLimits.h"
 #include "Chip/TargetFeatures.h"
@@ -27,10 +27,11 @@ private:
   void checkWidth(const ParmVarDecl &P);
   void checkObjectParam(const ParmVarDecl &P, const ObjectType &Object);
   void checkPacket(const ParmVarDecl &P, QualType Packet);
-  void checkTarget(const ParmVarDecl &P, QualType Target);
+  void checkPointee(const ParmVarDecl &P, QualType Pointee);
   void checkArguments(const FunctionDecl &Kernel);
   void checkGroupSize(const ReqdWorkGroupSizeAttr &Size);
-  /// Clang has told the user of types without a size, or with a wrong one.
+  /// Returns the size of \p Type in bytes; 0 for types without one, which Clang
+  /// has reported.
   uint64_t getSize(QualType Type) const {
     return Type->isIncompleteType() || Type->isDependentType()
                ? 0
@@ -49,8 +50,8 @@ static bool containsPointer(QualType Type) {
   return Type->isPointerType();
 }
 
-/// Clang does it for single numbers. Types may be named, and pointed to, where
-/// the extension is off.
+/// Reports vectors of half without cl_khr_fp16, as Clang does for scalars.
+/// Typedefs and pointers don't need the extension.
 void DeclarationChecker::checkHalves(const ValueDecl &D, QualType Type) {
   const auto *Vector = Type->getAs<VectorType>();
   if (Vector && Vector->getElementType()->isHalfType() &&
@@ -61,7 +62,7 @@ void DeclarationChecker::checkHalves(const ValueDecl &D, QualType Type) {
 
 void DeclarationChecker::checkVariable(const VarDecl &V) {
   checkHalves(V, V.getType());
-  // What local memory has room for, the link knows.
+  // The link checks the size of local memory.
   const bool IsPrivate = V.hasLocalStorage() && !V.isInvalidDecl() &&
                          V.getType().getAddressSpace() != LangAS::opencl_local;
   if (IsPrivate && getSize(V.getType()) > PrivateMemoryLimit)
@@ -71,14 +72,14 @@ void DeclarationChecker::checkVariable(const VarDecl &V) {
         << std::to_string(PrivateMemoryLimit);
   if (V.hasGlobalStorage() && V.getInit() &&
       getSize(V.getType()) > InitialValueLimit)
-    // Fatal, so that Clang does not write the value.
+    // Fatal, so that Clang doesn't emit the initial value.
     S.Diag(V.getLocation(),
            S.Diags.getCustomDiagID(
                DiagnosticsEngine::Fatal,
                "the initial value of %0 takes %1 bytes, more than %2"))
         << &V << std::to_string(getSize(V.getType()))
         << std::to_string(InitialValueLimit);
-  // Clang refuses single ones.
+  // Clang reports events, but not arrays of them.
   if (V.hasGlobalStorage() &&
       V.getType()->getBaseElementTypeUnsafe()->isEventT())
     error(S, V.getLocation(),
@@ -88,7 +89,7 @@ void DeclarationChecker::checkVariable(const VarDecl &V) {
     error(S, V.getLocation(),
           "sampler %0 is neither constant nor an argument of the kernel")
         << &V;
-  // The data of constant variables is written before any address is known.
+  // Constant memory is written before any address is known.
   if (V.getType().getAddressSpace() == LangAS::opencl_constant &&
       containsPointer(V.getType()))
     error(S, V.getLocation(),
@@ -98,33 +99,33 @@ void DeclarationChecker::checkVariable(const VarDecl &V) {
 
 void DeclarationChecker::checkObjectParam(const ParmVarDecl &P,
                                           const ObjectType &Object) {
-  const SourceLocation Place = P.getLocation();
+  const SourceLocation Loc = P.getLocation();
   if (P.getType().getCVRQualifiers() && Object.isImage())
     error(
-        S, Place,
+        S, Loc,
         "OpenCL prohibits const, restrict and volatile qualifiers on type %0.")
         << P.getType().getUnqualifiedType();
 
   const auto *Access = P.getAttr<OpenCLAccessAttr>();
   const bool IsWritten = Access && !Access->isReadOnly();
   const auto IsEnabled = [&](Extension E) {
-    return Analysis.Pragma.isEnabledAt(E, Place);
+    return Analysis.Pragma.isEnabledAt(E, Loc);
   };
   const StringRef Name = Object.Name;
   if (Name == "image3d_t" && IsWritten && Access->isWriteOnly() &&
       !IsEnabled(Extension::cl_khr_3d_image_writes))
-    error(S, Place,
+    error(S, Loc,
           "Writable 3d images require the 'cl_khr_3d_image_writes' "
           "extension enabled.");
   if ((Name == "kstr_weight_image_t" || Name == "kstr_image_bvh_t" ||
        Name == "kstr_accl_tensor_t") &&
       IsWritten)
-    error(S, Place, "%0 only supports 'read_only' access qualifier.")
+    error(S, Loc, "%0 only supports 'read_only' access qualifier.")
         << (Name == "kstr_weight_image_t" ? Name.drop_back(2) : Name);
   for (Extension E :
        {Extension::cl_kstr_tensor, Extension::cl_kstr_accl_tensor})
     if (Name.drop_back(2) == getInfo(E).Name.drop_front(3) && !IsEnabled(E))
-      error(S, Place, "type %0 requires '%1' extension")
+      error(S, Loc, "type %0 requires '%1' extension")
           << P.getType() << getInfo(E).Name;
 }
 
@@ -145,26 +146,28 @@ void DeclarationChecker::checkPacket(const ParmVarDecl &P, QualType Packet) {
         << Fault << Packet;
 }
 
-/// The constant file hands over up to 64 bits at once.
+/// Reports integers of more than 64 bits, which the constant file can't pass.
 void DeclarationChecker::checkWidth(const ParmVarDecl &P) {
   if (P.getType()->isIntegerType() && getSize(P.getType()) > 8)
     error(S, P.getLocation(), "OpenCL kernel arguments cannot be of type %0.")
         << P.getType();
 }
 
-/// What a kernel's parameter may point to, besides what Clang says.
-void DeclarationChecker::checkTarget(const ParmVarDecl &P, QualType Target) {
-  if (isTargetAddressSpace(Target.getAddressSpace()))
+/// Reports pointers that Clang accepts as parameters of kernels: those to
+/// address spaces of the target, and from OpenCL C 2.0 on, pointers to
+/// pointers.
+void DeclarationChecker::checkPointee(const ParmVarDecl &P, QualType Pointee) {
+  if (isTargetAddressSpace(Pointee.getAddressSpace()))
     error(S, P.getLocation(),
           "__kernel function arguments declared to be a pointer of a type can "
           "point to only: __global, __local or __constant");
-  else if (Target->isPointerType() && S.getLangOpts().OpenCLVersion >= 200)
+  else if (Pointee->isPointerType() && S.getLangOpts().OpenCLVersion >= 200)
     error(S, P.getLocation(),
           "Arguments to __kernel functions in a program cannot be declared as "
           "a pointer to a pointer(s)");
 }
 
-/// They lie in the constant file.
+/// Reports kernels whose arguments don't fit into the constant file.
 void DeclarationChecker::checkArguments(const FunctionDecl &Kernel) {
   const uint64_t Limit =
       getTargetFeatureValue(KV_CONST_MEMORY_SIZE) - 4 * NumReservedConstants;
@@ -182,16 +185,17 @@ void DeclarationChecker::checkArguments(const FunctionDecl &Kernel) {
 
 void DeclarationChecker::checkGroupSize(const ReqdWorkGroupSizeAttr &Size) {
   const unsigned Limit = getTargetFeatureValue(KV_MAX_WORK_GROUP_SIZE);
-  const uint64_t Plane = uint64_t(Size.getXDim()) * Size.getYDim();
-  if (Plane > Limit || Plane * Size.getZDim() > Limit)
+  const uint64_t SizeXY = uint64_t(Size.getXDim()) * Size.getYDim();
+  if (SizeXY > Limit || SizeXY * Size.getZDim() > Limit)
     error(S, Size.getLocation(),
           "a work-group of the GPU has at most %0 work-items")
         << Limit;
 }
 
-/// Calls need the function itself, and variables have a single place. Clang
-/// puts both into the place of a weak reference, which it also makes an alias.
-static void checkSecondName(Sema &S, const Decl &D) {
+/// Reports aliases and ifuncs. Calls need the function itself, and variables
+/// have a single address. Clang replaces weak references with their target, but
+/// gives them an alias attribute, too.
+static void checkAliases(Sema &S, const Decl &D) {
   if (D.hasAttr<WeakRefAttr>())
     return;
   for (const Attr *A : D.attrs())
@@ -217,10 +221,10 @@ void DeclarationChecker::checkFunction(const FunctionDecl &F) {
       checkObjectParam(*P, *Object);
     if (const auto *Pointer = P->getType()->getAs<PointerType>();
         Pointer && IsKernel)
-      checkTarget(*P, Pointer->getPointeeType());
+      checkPointee(*P, Pointer->getPointeeType());
   }
   for (const Decl *D : F.decls()) {
-    checkSecondName(S, *D);
+    checkAliases(S, *D);
     const auto *V = dyn_cast<VarDecl>(D);
     if (!V || isa<ParmVarDecl>(V))
       continue;
@@ -233,7 +237,7 @@ void DeclarationChecker::checkFunction(const FunctionDecl &F) {
 }
 
 void clang::checkDeclaration(Sema &S, OpenCLAnalysis &Analysis, Decl *D) {
-  checkSecondName(S, *D);
+  checkAliases(S, *D);
   DeclarationChecker Checker(S, Analysis);
   if (const auto *F = dyn_cast<FunctionDecl>(D))
     Checker.checkFunction(*F);

@@ -1,8 +1,10 @@
-//===- DenormalOperands.cpp - What the GPU makes of denormal constants ----===//
+//===- DenormalOperands.cpp - Flush denormal constants to zero ------------===//
 //
-// The GPU takes denormal floats for zero when it computes with them. Clang
-// computes some expressions itself, such as conditions and initial values, and
-// knows nothing of that.
+// The GPU flushes denormal floats to 0 in arithmetic. Clang folds some
+// expressions itself, such as conditions and initial values, and would keep
+// denormals there:
+//
+//   x = 1e-40f > 0   becomes   x = 0.0f > 0
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,7 +26,7 @@ static void flush(const ASTContext &Context, Expr *Operand) {
 
 void clang::flushDenormalOperands(const ASTContext &Context, Stmt &Part) {
   auto *Operator = dyn_cast<BinaryOperator>(&Part);
-  // What is only stored or chosen keeps its bits.
+  // Values that are only copied keep their bits.
   if (!Operator || Operator->isAssignmentOp() || Operator->isCommaOp())
     return;
   flush(Context, Operator->getLHS());

@@ -1,4 +1,4 @@
-//===- ExtensionPragma.cpp - #pragma OPENCL EXTENSION ---------------------===//
+//===- ExtensionPragma.cpp - Handle #pragma OPENCL EXTENSION --------------===//
 
 #include "FrontEnd/ExtensionPragma.h"
 #include "FrontEnd/Diagnostics/Messages.h"
@@ -9,10 +9,10 @@ using namespace clang;
 
 ExtensionPragma::ExtensionPragma(Sema &S, const OpenCLExtensionSet &Supported)
     : PragmaHandler("EXTENSION"), S(S), Supported(Supported) {
-  // Handlers are removed by their names: the first call takes out Clang's.
+  // Handlers are removed by name: this removes Clang's.
   S.getPreprocessor().RemovePragmaHandler("OPENCL", this);
   S.getPreprocessor().AddPragmaHandler("OPENCL", this);
-  // The only one that no program has to ask for.
+  // The only extension that is enabled by default.
   const Extension Mipmaps = Extension::cl_khr_mipmap_image;
   if (getInfo(Mipmaps).isPragmaAccepted(S.getLangOpts().OpenCLVersion) &&
       Supported.has(Mipmaps))
@@ -21,7 +21,7 @@ ExtensionPragma::ExtensionPragma(Sema &S, const OpenCLExtensionSet &Supported)
 
 void ExtensionPragma::set(Extension E, bool On) {
   Enabled.set(E, On);
-  // Clang's own rules, such as that for half, see it too.
+  // Clang checks some extensions itself, such as cl_khr_fp16.
   OpenCLOptions &Options = S.getOpenCLOptions();
   if (Options.isKnown(getInfo(E).Name))
     Options.enable(getInfo(E).Name, On);
@@ -34,25 +34,25 @@ void ExtensionPragma::disableAll() {
       set(Extension(I), false);
 }
 
-void ExtensionPragma::setOne(StringRef Name, bool On, SourceLocation Place) {
+void ExtensionPragma::setOne(StringRef Name, bool On, SourceLocation Loc) {
   const llvm::Optional<Extension> Found = findExtension(Name);
   if (!Found) {
-    warning(S, Place, "unknown OpenCL extension %0") << Name;
+    warning(S, Loc, "unknown OpenCL extension %0") << Name;
     return;
   }
-  // Programs enable what they need in one of their parts only. Whoever uses it
-  // then gets an error.
+  // Only a warning, since programs may enable extensions for code that isn't
+  // compiled. The use of an unsupported extension is an error.
   const ExtensionInfo &Info = getInfo(*Found);
   if (Info.isPragmaAccepted(S.getLangOpts().OpenCLVersion) &&
       Supported.has(*Found))
     set(*Found, On);
   else if (!isBuiltIn(*Found))
-    warning(S, Place, "unsupported OpenCL extension %0") << Name;
+    warning(S, Loc, "unsupported OpenCL extension %0") << Name;
 }
 
 void ExtensionPragma::HandlePragma(Preprocessor &PP, PragmaIntroducer,
                                    Token &FirstToken) {
-  // Each supported extension is a macro too, so nothing is expanded.
+  // Unexpanded, since each supported extension is a macro, too.
   Token T;
   PP.LexUnexpandedToken(T);
   if (T.isNot(tok::identifier)) {
@@ -60,7 +60,7 @@ void ExtensionPragma::HandlePragma(Preprocessor &PP, PragmaIntroducer,
     return;
   }
   const StringRef Name = T.getIdentifierInfo()->getName();
-  const SourceLocation Place = T.getLocation();
+  const SourceLocation Loc = T.getLocation();
 
   PP.LexUnexpandedToken(T);
   if (T.isNot(tok::colon)) {
@@ -75,12 +75,12 @@ void ExtensionPragma::HandlePragma(Preprocessor &PP, PragmaIntroducer,
     return;
   }
 
-  Changes.push_back({Place, Enabled});
+  Changes.push_back({Loc, Enabled});
   const bool On = State->isStr("enable");
   if (Name == "all" && !On)
     disableAll();
   else
-    setOne(Name, On, Place);
+    setOne(Name, On, Loc);
 }
 
 bool ExtensionPragma::isBuiltIn(Extension E) const {
@@ -91,13 +91,13 @@ bool ExtensionPragma::isEnabled(Extension E) const {
   return isBuiltIn(E) || Enabled.has(E);
 }
 
-bool ExtensionPragma::isEnabledAt(Extension E, SourceLocation Place) const {
+bool ExtensionPragma::isEnabledAt(Extension E, SourceLocation Loc) const {
   if (isBuiltIn(E))
     return true;
   const SourceManager &Sources = S.getSourceManager();
-  Place = Sources.getExpansionLoc(Place);
+  Loc = Sources.getExpansionLoc(Loc);
   for (const auto &[ChangedAt, Before] : Changes)
-    if (Sources.isBeforeInTranslationUnit(Place, ChangedAt))
+    if (Sources.isBeforeInTranslationUnit(Loc, ChangedAt))
       return Before.has(E);
   return Enabled.has(E);
 }

@@ -1,6 +1,6 @@
-//===- ExtensionPragma.h - #pragma OPENCL EXTENSION -----------------------===//
+//===- ExtensionPragma.h - Handle #pragma OPENCL EXTENSION ------*- C++ -*-===//
 //
-// Keeps the extensions that the program has enabled, at each place.
+// Records which extensions are enabled at each source location.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,27 +21,27 @@ class ExtensionPragma : public PragmaHandler {
   Sema &S;
   const OpenCLExtensionSet Supported;
   OpenCLExtensionSet Enabled;
-  /// Every pragma with what was enabled before it, for questions about a place
-  /// that the parser has passed.
+  /// The location of each pragma with the extensions that were enabled before
+  /// it, for queries about earlier locations.
   SmallVector<std::pair<SourceLocation, OpenCLExtensionSet>, 4> Changes;
 
 public:
-  /// Takes the place of Clang's own handler, until the parser is destroyed.
+  /// Replaces Clang's handler until the parser is destroyed.
   ExtensionPragma(Sema &S, const OpenCLExtensionSet &Supported);
 
   void HandlePragma(Preprocessor &PP, PragmaIntroducer,
                     Token &FirstToken) override;
 
-  /// At the place that the parser has reached. What belongs to the language
-  /// version needs no pragma.
+  /// Whether \p E is enabled at the current location of the parser. Extensions
+  /// that are part of the language version always are.
   bool isEnabled(Extension E) const;
-  bool isEnabledAt(Extension E, SourceLocation Place) const;
+  bool isEnabledAt(Extension E, SourceLocation Loc) const;
 
 private:
   bool isBuiltIn(Extension E) const;
   void set(Extension E, bool On);
   void disableAll();
-  void setOne(StringRef Name, bool On, SourceLocation Place);
+  void setOne(StringRef Name, bool On, SourceLocation Loc);
 };
 
 } // namespace clang

@@ -1,10 +1,12 @@
-//===- FrontEnd.h - OpenCL C source text to an IR module ------------------===//
+//===- FrontEnd.h - Compile OpenCL C to LLVM IR -----------------*- C++ -*-===//
 //
-// The module that comes out still calls every built-in function by its library
-// name; lib/Builtins gives those calls their meaning.
+// Runs Clang's preprocessor, parser and code generator, with the GPU's built-in
+// functions, extensions and attributes, and reports errors that Clang accepts.
+// The module still calls built-in functions by their names in the library, such
+// as _Z3maxii: lib/Builtins lowers these calls.
 //
-// No file is opened unless the program includes one: the source, the caller's
-// headers and our own come from memory.
+// Opens no file unless the program includes one: the source, the caller's
+// headers and the kernel header are in memory.
 //
 //===----------------------------------------------------------------------===//
 
@@ -26,20 +28,21 @@ class raw_ostream;
 
 namespace clang {
 
-/// A switch that the user may leave to the compiler.
+/// An option that is on, off, or left to the compiler.
 enum class Choice : uint8_t { Open, On, Off };
 
 struct FrontEndOptions {
-  /// Decides between 32-bit and 64-bit programs; see Chip/TargetTriple.h. What
-  /// the chip supports comes from the current feature record.
+  /// Selects 32-bit or 64-bit programs; see Chip/TargetTriple.h. The features
+  /// of the chip are those of the current feature record.
   std::string Triple;
   unsigned LanguageVersion = 120; ///< 100, 110, 120, 200 or 300.
 
   std::vector<std::string> Definitions; ///< NAME or NAME=VALUE.
-  std::vector<std::string> Removals;    ///< Applied after all definitions.
+  std::vector<std::string> Removals;    ///< Undefined after all definitions.
   std::vector<std::string> IncludeFolders;
-  /// Headers in memory: name as the program includes it, and text. A
-  /// terminating NUL must follow each text. The first of equal names counts.
+  /// Headers in memory, as pairs of the name in the #include and the text,
+  /// which has to be followed by a NUL. If names are equal, the first one is
+  /// used.
   std::vector<std::pair<llvm::StringRef, llvm::StringRef>> Headers;
 
   unsigned OptLevel = 2;
@@ -50,7 +53,7 @@ struct FrontEndOptions {
   bool NoSignedZeros = false;
   bool SinglePrecisionConstants = false;
   bool DenormalsAreZero = false;
-  bool StrictAliasing = false; ///< Numbers have one type each.
+  bool StrictAliasing = false; ///< Type-based alias analysis.
   bool RelaxedVectorOperations = false;
   bool UniformWorkGroupSize = false;
   bool NoSubgroupIFP = false; ///< No independent forward progress.
@@ -65,11 +68,12 @@ struct FrontEndOptions {
   /// severity.
   enum class Severity : uint8_t { Ignored, Warning, Error };
   std::vector<std::pair<std::string, Severity>> WarningGroups;
-  Severity Extensions = Severity::Ignored; ///< Use of language extensions.
+  /// Of warnings about language extensions.
+  Severity Extensions = Severity::Ignored;
 };
 
-/// One compile. Everything it makes hangs on this object, so a request that is
-/// abandoned in the middle frees it all by destroying the object.
+/// A single compile. The object owns all of its state, so that destroying it
+/// frees the memory of a request that was abandoned.
 class FrontEnd {
 public:
   /// \p Options, \p Context and \p Log must outlive the object.
@@ -77,17 +81,18 @@ public:
            llvm::raw_ostream &Log);
   ~FrontEnd();
 
-  /// The module of \p Source, whose identifier is the file name in messages,
-  /// or null after an error. Messages, and their number, go to the log. To be
-  /// called once.
+  /// Returns the module of \p Source, or null after an error. The identifier of
+  /// \p Source is the file name in diagnostics. Writes the diagnostics and
+  /// their number to the log. May only be called once.
   std::unique_ptr<llvm::Module> compile(llvm::MemoryBufferRef Source);
 
-  /// For a compile that ends in the middle: the messages so far if one of them
-  /// is an error, else nothing.
+  /// Returns the diagnostics of an abandoned compile if one of them is an
+  /// error, else an empty text.
   llvm::StringRef getErrors() const;
 
-  /// The place of the function with this name in the module, as in messages;
-  /// empty when the source has none. To be called once there is a module.
+  /// Returns the source location of \p Function, a name in the module, as
+  /// file:line:column; empty if the source doesn't declare it. Only valid after
+  /// compile() has returned a module.
   std::string getPlace(llvm::StringRef Function) const;
 
 private:

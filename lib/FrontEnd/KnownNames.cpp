@@ -1,4 +1,4 @@
-//===- KnownNames.cpp - What a program can name in its first line ---------===//
+//===- KnownNames.cpp - Define predefined names on first use --------------===//
 
 #include "FrontEnd/KnownNames.h"
 #include "FrontEnd/HeaderFileSystem.h"
@@ -15,16 +15,16 @@
 
 using namespace clang;
 
-/// What a name stands for before the program says anything.
+/// The predefined meaning of a name.
 struct KnownNames::Meaning {
-  const char *Macro = nullptr; ///< Where its definition has the name.
+  const char *Macro = nullptr; ///< Points to the name in its definition.
   bool IsInHeader = false;
-  unsigned Function = 0; ///< Clang's number for it.
+  unsigned Function = 0; ///< Clang's ID of a built-in function.
 };
 
 namespace {
-/// Says of nearly all names that they are none of Clang's functions, without a
-/// table of these.
+/// A Bloom filter of the names of Clang's built-in functions, computed at
+/// compile time. Most programs need no table of them.
 class FunctionFilter {
 public:
   constexpr FunctionFilter() {
@@ -37,7 +37,7 @@ public:
   }
 
 private:
-  /// So many that few names in a thousand are mistaken.
+  /// In bits. Few names in a thousand are false positives.
   static constexpr unsigned Size = 1 << 16;
 
   static constexpr unsigned getHash(std::string_view Name) {
@@ -65,7 +65,7 @@ struct KnownNames::Tables {
   llvm::FoldingSetNodeID Key;
   std::string BuiltInText;
   llvm::StringMap<Meaning> Names;
-  /// All that the header defines or asks for.
+  /// Names that the kernel header defines or tests.
   llvm::StringSet<> HeaderNames;
   bool HasFunctions = false;
 
@@ -73,14 +73,14 @@ struct KnownNames::Tables {
   void readMacros(StringRef Text, bool IsHeader);
 };
 
-/// Room for some chips and language versions.
+/// For several chips and language versions.
 static llvm::ReusePool<KnownNames::Tables, 16> KeptTables;
 
 static StringRef takeName(StringRef Text) {
   return Text.take_while([](char C) { return isAsciiIdentifierContinue(C); });
 }
 
-/// Notes the functions that are part of the language. Most programs name none.
+/// Adds Clang's built-in functions. Only called if the program uses one.
 void KnownNames::Tables::readFunctions(Preprocessor &PP) {
   HasFunctions = true;
   IdentifierTable Functions;
@@ -90,10 +90,10 @@ void KnownNames::Tables::readFunctions(Preprocessor &PP) {
       Names[Function.getKey()].Function = Id;
 }
 
-/// Notes the macros that are defined at the end of \p Text, which has one
-/// directive in a line and no alternatives.
+/// Adds the macros that are defined at the end of \p Text. Supports #ifdef and
+/// #ifndef, but not #if or #else.
 void KnownNames::Tables::readMacros(StringRef Text, bool IsHeader) {
-  unsigned Skipped = 0; ///< conditions that do not hold, or stand in such
+  unsigned Skipped = 0; ///< Conditions that don't hold, or are nested in one.
   while (!Text.empty()) {
     StringRef Line;
     std::tie(Line, Text) = Text.split('\n');
@@ -118,7 +118,7 @@ void KnownNames::Tables::readMacros(StringRef Text, bool IsHeader) {
   }
 }
 
-/// Everything that decides about names.
+/// Returns a key of all that the predefined names depend on.
 static llvm::FoldingSetNodeID getKey(const CompilerInstance &Instance) {
   llvm::FoldingSetNodeID Key;
   const LangOptions &Language = Instance.getLangOpts();
@@ -192,8 +192,8 @@ IdentifierInfo *KnownNames::get(StringRef Name) {
   return &New;
 }
 
-/// As if it had been included behind Clang's own macros. Only macros of a file
-/// have names in messages.
+/// Returns the kernel header as a file that is included after Clang's macros:
+/// diagnostics only name macros that are defined in a file.
 FileID KnownNames::getHeader() {
   if (Header.isInvalid()) {
     SourceManager &Sources = PP->getSourceManager();
@@ -211,41 +211,41 @@ FileID KnownNames::getHeader() {
 void KnownNames::define(IdentifierInfo &Name, const Meaning &Definition) {
   const StringRef Text =
       Definition.IsInHeader ? getKernelHeader() : StringRef(T->BuiltInText);
-  Lexer Words(PP->getSourceManager().getLocForStartOfFile(
-                  Definition.IsInHeader ? getHeader() : BuiltIn),
-              PP->getLangOpts(), Text.begin(), Definition.Macro, Text.end());
-  Token Word;
+  Lexer RawLexer(PP->getSourceManager().getLocForStartOfFile(
+                     Definition.IsInHeader ? getHeader() : BuiltIn),
+                 PP->getLangOpts(), Text.begin(), Definition.Macro, Text.end());
+  Token Tok;
   const auto Next = [&] {
-    Words.LexFromRawLexer(Word);
-    if (Word.is(tok::raw_identifier))
-      PP->LookUpIdentifierInfo(Word);
-    return Word.isNot(tok::eof) && !Word.isAtStartOfLine();
+    RawLexer.LexFromRawLexer(Tok);
+    if (Tok.is(tok::raw_identifier))
+      PP->LookUpIdentifierInfo(Tok);
+    return Tok.isNot(tok::eof) && !Tok.isAtStartOfLine();
   };
-  Words.LexFromRawLexer(Word);
-  SourceLocation Last = Word.getLocation();
+  RawLexer.LexFromRawLexer(Tok);
+  SourceLocation Last = Tok.getLocation();
   MacroInfo &Macro = *PP->AllocateMacroInfo(Last);
 
   bool HasMore = Next();
-  if (HasMore && Word.is(tok::l_paren) && !Word.hasLeadingSpace()) {
+  if (HasMore && Tok.is(tok::l_paren) && !Tok.hasLeadingSpace()) {
     SmallVector<IdentifierInfo *, 4> Parameters;
-    while (Next() && Word.isNot(tok::r_paren))
-      if (Word.is(tok::ellipsis)) {
+    while (Next() && Tok.isNot(tok::r_paren))
+      if (Tok.is(tok::ellipsis)) {
         Macro.setIsC99Varargs();
         Parameters.push_back(PP->getIdentifierInfo("__VA_ARGS__"));
-      } else if (Word.isNot(tok::comma)) {
-        Parameters.push_back(Word.getIdentifierInfo());
+      } else if (Tok.isNot(tok::comma)) {
+        Parameters.push_back(Tok.getIdentifierInfo());
       }
     Macro.setIsFunctionLike();
     Macro.setParameterList(Parameters, PP->getPreprocessorAllocator());
-    Last = Word.getLocation();
+    Last = Tok.getLocation();
     HasMore = Next();
   } else {
-    // Does not belong to what an object-like macro stands for.
-    Word.clearFlag(Token::LeadingSpace);
+    // The space after the name isn't part of the macro's body.
+    Tok.clearFlag(Token::LeadingSpace);
   }
   for (; HasMore; HasMore = Next()) {
-    Last = Word.getLocation();
-    Macro.AddTokenToBody(Word);
+    Last = Tok.getLocation();
+    Macro.AddTokenToBody(Tok);
   }
   Macro.setDefinitionEndLoc(Last);
   PP->appendDefMacroDirective(&Name, &Macro);

@@ -1,6 +1,6 @@
-//===- LoopHints.cpp - Hints that don't go together -----------------------===//
+//===- LoopHints.cpp - Report contradicting unroll attributes -------------===//
 //
-// Clang compares those of pragmas, but not those of attributes.
+// Clang reports contradicting pragmas, but not contradicting attributes.
 //
 //===----------------------------------------------------------------------===//
 
@@ -12,8 +12,9 @@
 
 using namespace clang;
 
-/// How often to copy a loop's body; 0 leaves the number open.
-static std::string getText(unsigned Copies) {
+/// Returns the name of a hint in diagnostics. \p Copies is 0 for any number of
+/// copies of the loop body.
+static std::string getHintName(unsigned Copies) {
   switch (Copies) {
   case 0:
     return "unroll(enable)";
@@ -40,9 +41,9 @@ void clang::checkLoopHints(Sema &S, const Stmt &Part) {
     const unsigned Before = First->getUnrollHint(),
                    After = Hint->getUnrollHint();
     const bool IsDuplicate = (Before > 1) == (After > 1);
-    // An open number agrees with any.
+    // A hint without a number agrees with any.
     if (IsDuplicate || Before == 1 || After == 1)
       S.Diag(Hint->getLocation(), diag::err_pragma_loop_compatibility)
-          << IsDuplicate << getText(Before) << getText(After);
+          << IsDuplicate << getHintName(Before) << getHintName(After);
   }
 }

@@ -1,4 +1,4 @@
-//===- LoopSteps.cpp - Where the body of a loop ends ----------------------===//
+//===- LoopSteps.cpp - Add increments to loops with a continue ------------===//
 //
 //   for (;;) {
 //     if (!lock())
@@ -7,9 +7,10 @@
 //     break;
 //   }
 //
-// Clang lets `continue` lead to the start of such a loop, so that nothing shows
-// whether the other calls stand in it or behind it. With a step, which comes
-// after the whole body, the order of the blocks does.
+// Without an increment, Clang makes `continue` branch to the header of the
+// loop. The IR then doesn't show whether the call of unlock is in the loop or
+// after it. With an empty increment, which is emitted after the whole body, the
+// order of the blocks does.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,14 +21,14 @@
 
 using namespace clang;
 
-static Expr *createEmptyStep(const ASTContext &C, SourceLocation Place) {
-  Expr *Zero = IntegerLiteral::Create(C, llvm::APInt(32, 0), C.IntTy, Place);
+static Expr *createEmptyIncrement(const ASTContext &C, SourceLocation Loc) {
+  Expr *Zero = IntegerLiteral::Create(C, llvm::APInt(32, 0), C.IntTy, Loc);
   return CStyleCastExpr::Create(
       C, C.VoidTy, VK_PRValue, CK_ToVoid, Zero, nullptr, FPOptionsOverride(),
-      C.getTrivialTypeSourceInfo(C.VoidTy, Place), Place, Place);
+      C.getTrivialTypeSourceInfo(C.VoidTy, Loc), Loc, Loc);
 }
 
-/// Whether \p Part has a `continue` for the loop around it.
+/// Whether \p Part contains a `continue` of the loop around it.
 static bool mayContinue(const Stmt *Part) {
   if (!Part || isa<Expr, ForStmt, WhileStmt, DoStmt>(Part))
     return false;
@@ -38,14 +39,13 @@ void clang::addLoopSteps(const ASTContext &C, Stmt &Part) {
   for (Stmt *&Child : Part.children()) {
     if (auto *For = dyn_cast_or_null<ForStmt>(Child)) {
       if (!For->getInc() && mayContinue(For->getBody()))
-        For->setInc(createEmptyStep(C, For->getForLoc()));
+        For->setInc(createEmptyIncrement(C, For->getForLoc()));
     } else if (auto *While = dyn_cast_or_null<WhileStmt>(Child);
                While && mayContinue(While->getBody())) {
-      const SourceLocation Place = While->getWhileLoc();
-      Child =
-          new (C) ForStmt(C, nullptr, While->getCond(), nullptr,
-                          createEmptyStep(C, Place), While->getBody(), Place,
-                          While->getLParenLoc(), While->getRParenLoc());
+      const SourceLocation Loc = While->getWhileLoc();
+      Child = new (C) ForStmt(
+          C, nullptr, While->getCond(), nullptr, createEmptyIncrement(C, Loc),
+          While->getBody(), Loc, While->getLParenLoc(), While->getRParenLoc());
     }
   }
 }

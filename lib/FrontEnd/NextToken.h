@@ -1,6 +1,6 @@
-//===- NextToken.h - What the source text holds behind a token --*- C++ -*-===//
+//===- NextToken.h - Look ahead in the source text --------------*- C++ -*-===//
 //
-// For decisions about a token that the parser has not seen yet.
+// For decisions about a token before the parser gets it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -11,20 +11,20 @@
 
 namespace clang {
 
-/// The token behind the one at \p Place, before macros are expanded. Behind the
-/// last token of a macro stands what follows the macro's name, not the line
-/// that follows its definition.
-inline llvm::Optional<Token> findNextToken(SourceLocation Place,
+/// Returns the token after the one at \p Loc, without expanding macros. After
+/// the last token of a macro's body, that is the one after the macro's use, not
+/// the one after its definition.
+inline llvm::Optional<Token> findNextToken(SourceLocation Loc,
                                            const Preprocessor &PP) {
   const SourceManager &Sources = PP.getSourceManager();
-  while (Place.isMacroID()) {
+  while (Loc.isMacroID()) {
     const unsigned Length = Lexer::MeasureTokenLength(
-        Sources.getSpellingLoc(Place), Sources, PP.getLangOpts());
-    if (!Sources.isAtEndOfImmediateMacroExpansion(
-            Place.getLocWithOffset(Length), &Place))
+        Sources.getSpellingLoc(Loc), Sources, PP.getLangOpts());
+    if (!Sources.isAtEndOfImmediateMacroExpansion(Loc.getLocWithOffset(Length),
+                                                  &Loc))
       break;
   }
-  return Lexer::findNextToken(Sources.getSpellingLoc(Place), Sources,
+  return Lexer::findNextToken(Sources.getSpellingLoc(Loc), Sources,
                               PP.getLangOpts());
 }
 

@@ -1,4 +1,4 @@
-//===- OpenCLAnalysis.cpp - What OpenCL C adds to Clang's analysis --------===//
+//===- OpenCLAnalysis.cpp - Declare OpenCL C's names on lookup ------------===//
 
 #include "FrontEnd/OpenCLAnalysis.h"
 #include "Chip/TargetFeatures.h"
@@ -15,12 +15,13 @@ OpenCLAnalysis::OpenCLAnalysis(Sema &S, const KGPUTargetInfo &Target)
                                          S.getLangOpts())),
       Pragma(S, Target.getSupportedExtensionSet()) {
   OpenCLOptions &Options = S.getOpenCLOptions();
-  for (const char *Feature : {// Programs of every version use static functions.
-                              "cl_clang_storage_class_specifiers",
-                              // Like the bit-fields that they share with C.
-                              "__cl_clang_bitfields",
-                              // The image types that stand in for the vendor's.
-                              "cl_khr_gl_msaa_sharing"}) {
+  for (const char *Feature :
+       {// Programs of all versions use `static`.
+        "cl_clang_storage_class_specifiers",
+        // For structures that programs share with C.
+        "__cl_clang_bitfields",
+        // Represent the vendor's images: see ObjectTypes.h.
+        "cl_khr_gl_msaa_sharing"}) {
     Options.support(Feature);
     Options.enable(Feature);
   }
@@ -31,25 +32,26 @@ OpenCLAnalysis &OpenCLAnalysis::of(Sema &S) {
   return *static_cast<OpenCLAnalysis *>(S.getExternalSource());
 }
 
-/// The functions of pipes, queues and address spaces are Clang's own, but only
-/// where the language version has them.
-static bool isNewerFunction(const Builtin::Context &Builtins, StringRef Name) {
+/// Whether \p Name is a function of pipes, queues or address spaces. Clang
+/// declares these itself, but only in language versions that have them.
+static bool isNewerBuiltin(const Builtin::Context &Builtins, StringRef Name) {
   for (unsigned Id = Builtin::BIread_pipe; Id <= Builtin::BIto_private; ++Id)
     if (Name == Builtins.getName(Id))
       return true;
   return false;
 }
 
-/// Functions that other GPUs have; this one gathers under names of its own.
+/// Whether only other GPUs have \p Name: the gathers of this one have other
+/// names.
 static bool isForeignGather(StringRef Name) {
   return Name.startswith("read_image") && Name.endswith("_2x2");
 }
 
-/// Whether the name at \p Place is called, as far as the source text tells.
-static bool isCalled(SourceLocation Place, const SourceManager &Sources) {
-  if (Place.isInvalid())
+/// Whether the name at \p Loc is followed by a parenthesis in the source text.
+static bool isCalled(SourceLocation Loc, const SourceManager &Sources) {
+  if (Loc.isInvalid())
     return false;
-  const char *Text = Sources.getCharacterData(Place);
+  const char *Text = Sources.getCharacterData(Loc);
   while (isAsciiIdentifierContinue(*Text))
     ++Text;
   while (isHorizontalWhitespace(*Text))
@@ -64,50 +66,51 @@ bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *) {
     return false;
   if (const BuiltinFamily *Family = findBuiltinFamily(Name->getName()))
     addFamily(Result, *Name, *Family);
-  else if (NamedDecl *D = findOther(Result, *Name))
+  else if (NamedDecl *D = findLanguageDecl(Result, *Name))
     Result.addDecl(D);
   Result.resolveKind();
   return !Result.empty();
 }
 
-bool OpenCLAnalysis::isNewPlace(SourceLocation Place) {
-  return std::exchange(LastChecked, Place) != Place;
+bool OpenCLAnalysis::isNewLocation(SourceLocation Loc) {
+  return std::exchange(LastChecked, Loc) != Loc;
 }
 
 void OpenCLAnalysis::addFamily(LookupResult &Result, IdentifierInfo &Name,
                                const BuiltinFamily &Family) {
-  const SourceLocation Place = Result.getNameLoc();
-  // Clang asks quietly for what a misspelt name may mean.
+  const SourceLocation Loc = Result.getNameLoc();
+  // Typo correction looks up candidates without diagnostics. Only functions
+  // that the program can call are suggested.
   const bool IsSuggestion = Result.isSuppressingDiagnostics();
   if (IsSuggestion &&
-      !(isAvailable(Family) && isCalled(Place, S.getSourceManager())))
+      !(isAvailable(Family) && isCalled(Loc, S.getSourceManager())))
     return;
-  if (isNewPlace(Place) && !IsSuggestion)
+  if (isNewLocation(Loc) && !IsSuggestion)
     checkCondition(Family);
   for (FunctionDecl *F : Builtins.declare(Name, Family))
     Result.addDecl(F);
 }
 
-NamedDecl *OpenCLAnalysis::findOther(const LookupResult &Result,
-                                     IdentifierInfo &Name) {
+NamedDecl *OpenCLAnalysis::findLanguageDecl(const LookupResult &Result,
+                                            IdentifierInfo &Name) {
   const bool IsForeign = isForeignGather(Name.getName());
   if (Unavailable.try_emplace(&Name).second) {
     if (NamedDecl *D = declareLanguageName(S, Name, HasWideVectors))
       return D;
-    // Where the version has them, only a look-up for a type's name gets here.
+    // If Clang has built in the function, only lookups of types get here.
     if (IsForeign || (!Name.getBuiltinID() &&
-                      isNewerFunction(S.Context.BuiltinInfo, Name.getName())))
-      Unavailable[&Name] = Builtins.declareUnknown(Name);
+                      isNewerBuiltin(S.Context.BuiltinInfo, Name.getName())))
+      Unavailable[&Name] = Builtins.declareUnavailable(Name);
   }
   FunctionDecl *Found =
       Result.isSuppressingDiagnostics() ? nullptr : Unavailable[&Name];
   if (!Found) {
-    // Clang declares its own functions where nothing else has their name.
+    // Clang declares its own built-in functions after this lookup fails.
     if (!Name.getBuiltinID())
-      offerNames();
+      addTypoCandidates();
     return nullptr;
   }
-  if (!isNewPlace(Result.getNameLoc()))
+  if (!isNewLocation(Result.getNameLoc()))
     return Found;
   if (IsForeign)
     error(S, LastChecked, "target does not support this image gather builtin");
@@ -116,17 +119,18 @@ NamedDecl *OpenCLAnalysis::findOther(const LookupResult &Result,
   return Found;
 }
 
-/// Clang looks for the meaning of a misspelt name among those that it has seen.
-void OpenCLAnalysis::offerNames() {
-  if (std::exchange(HasOfferedNames, true))
+/// Typo correction only considers identifiers that Clang has seen: adds the
+/// names of the language.
+void OpenCLAnalysis::addTypoCandidates() {
+  if (std::exchange(HasTypoCandidates, true))
     return;
-  const auto Offer = [&](StringRef Name) {
+  const auto Add = [&](StringRef Name) {
     if (!Name.startswith("__"))
       S.Context.Idents.get(Name);
   };
   for (const BuiltinFamily &Family : getBuiltinFamilies())
-    Offer(Family.getName());
-  forEachLanguageName(Offer);
+    Add(Family.getName());
+  forEachLanguageName(Add);
 }
 
 static bool haveSameParameters(const FunctionDecl &A, const FunctionDecl &B,
@@ -139,21 +143,21 @@ static bool haveSameParameters(const FunctionDecl &A, const FunctionDecl &B,
                     });
 }
 
-void OpenCLAnalysis::joinBuiltins(FunctionDecl &Own) {
-  IdentifierInfo *Name = Own.getIdentifier();
+void OpenCLAnalysis::mergeBuiltins(FunctionDecl &Declared) {
+  IdentifierInfo *Name = Declared.getIdentifier();
   const BuiltinFamily *Family =
       Name ? findBuiltinFamily(Name->getName()) : nullptr;
   if (!Family)
     return;
-  const bool IsOverloadable = Own.hasAttr<OverloadableAttr>();
+  const bool IsOverloadable = Declared.hasAttr<OverloadableAttr>();
   if (isNameOfRoutine(Name->getName()) && !IsOverloadable)
     return;
-  const bool IsFirst = Joined.insert(Name).second;
+  const bool IsFirst = Redeclared.insert(Name).second;
   for (FunctionDecl *Builtin : Builtins.declare(*Name, *Family)) {
-    if (haveSameParameters(Own, *Builtin, S.Context)) {
-      // Without a body it speaks of the built-in function.
-      if (!Own.isDefined() && !Own.hasAttr<AsmLabelAttr>())
-        Builtins.declareAgain(Own, *Builtin);
+    if (haveSameParameters(Declared, *Builtin, S.Context)) {
+      // Without a definition, it is the built-in function.
+      if (!Declared.isDefined() && !Declared.hasAttr<AsmLabelAttr>())
+        Builtins.redeclare(Declared, *Builtin);
     } else if (IsFirst && IsOverloadable) {
       S.PushOnScopeChains(Builtin, S.TUScope, /*AddToContext=*/false);
     }

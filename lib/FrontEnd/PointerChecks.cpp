@@ -1,4 +1,4 @@
-//===- PointerChecks.cpp - Rules for pointers into several spaces ---------===//
+//===- PointerChecks.cpp - Check conditional pointers and label addresses -===//
 
 #include "FrontEnd/Checks.h"
 #include "FrontEnd/Diagnostics/Messages.h"
@@ -6,27 +6,28 @@
 
 using namespace clang;
 
-void clang::checkPointerChoice(Sema &S, const Stmt &Part) {
-  const auto *Choice = dyn_cast<ConditionalOperator>(&Part);
-  if (!Choice || !Choice->getType()->isPointerType())
+void clang::checkConditionalPointers(Sema &S, const Stmt &Part) {
+  const auto *Conditional = dyn_cast<ConditionalOperator>(&Part);
+  if (!Conditional || !Conditional->getType()->isPointerType())
     return;
-  const QualType First = Choice->getLHS()->IgnoreImpCasts()->getType(),
-                 Second = Choice->getRHS()->IgnoreImpCasts()->getType();
+  const QualType First = Conditional->getLHS()->IgnoreImpCasts()->getType(),
+                 Second = Conditional->getRHS()->IgnoreImpCasts()->getType();
   if (!First->isPointerType() || !Second->isPointerType())
     return;
-  // A null pointer takes the type of the other one.
-  for (Expr *Pointer : {Choice->getLHS(), Choice->getRHS()})
+  // A null pointer has the type of the other operand.
+  for (Expr *Pointer : {Conditional->getLHS(), Conditional->getRHS()})
     if (Pointer->IgnoreImpCasts()->isNullPointerConstant(
             S.Context, Expr::NPC_NeverValueDependent))
       return;
-  const Qualifiers Of1 = First->getPointeeType().getQualifiers(),
-                   Of2 = Second->getPointeeType().getQualifiers();
-  if (Of1.getAddressSpace() != Of2.getAddressSpace() &&
-      (Of2.getCVRQualifiers() & ~Of1.getCVRQualifiers()))
-    error(S, Choice->getQuestionLoc(),
+  const Qualifiers FirstQualifiers = First->getPointeeType().getQualifiers(),
+                   SecondQualifiers = Second->getPointeeType().getQualifiers();
+  if (FirstQualifiers.getAddressSpace() != SecondQualifiers.getAddressSpace() &&
+      (SecondQualifiers.getCVRQualifiers() &
+       ~FirstQualifiers.getCVRQualifiers()))
+    error(S, Conditional->getQuestionLoc(),
           "incompatible address spaces (%0 and %1)")
-        << First << Second << Choice->getLHS()->getSourceRange()
-        << Choice->getRHS()->getSourceRange();
+        << First << Second << Conditional->getLHS()->getSourceRange()
+        << Conditional->getRHS()->getSourceRange();
 }
 
 void clang::checkLabelAddress(Sema &S, const Stmt &Part) {

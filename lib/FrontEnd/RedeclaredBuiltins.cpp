@@ -1,4 +1,4 @@
-//===- RedeclaredBuiltins.cpp - Built-in functions that programs declare --===//
+//===- RedeclaredBuiltins.cpp - Resolve redeclared built-in functions -----===//
 
 #include "FrontEnd/RedeclaredBuiltins.h"
 #include "FrontEnd/OpenCLAnalysis.h"

@@ -1,4 +1,4 @@
-//===- RedeclaredBuiltins.h - Built-in functions that programs declare ----===//
+//===- RedeclaredBuiltins.h - Resolve redeclared built-in functions -------===//
 
 #ifndef KCLC_FRONTEND_REDECLAREDBUILTINS_H
 #define KCLC_FRONTEND_REDECLAREDBUILTINS_H
@@ -10,13 +10,15 @@ namespace clang {
 class CodeGenerator;
 class OpenCLAnalysis;
 
-/// A program may declare a built-in function again, as it is: calls in the
-/// module of \p Generator then mean the built-in function, unless the program
-/// has a body for it. Needs the parser's scopes.
-///
-/// Functions with names that are none of the language's keep theirs, and get an
-/// attribute with the name of the built-in one.
+/// The attribute of a function that may be a built-in one, with its name in the
+/// library.
 constexpr llvm::StringLiteral BuiltinNameAttribute = "kgpu.builtin";
+
+/// Makes calls in the module of \p Generator use the built-in function if the
+/// program declares one with the same name and type, but doesn't define it. If
+/// isNameOfRoutine() holds, another source may define the function: it only
+/// gets the attribute. Has to run before the parser is destroyed, since types
+/// are looked up in its scopes.
 void resolveRedeclaredBuiltins(OpenCLAnalysis &Analysis,
                                CodeGenerator &Generator);
 

@@ -1,8 +1,11 @@
-//===- SamplerValues.cpp - What a function's samplers stand for -----------===//
+//===- SamplerValues.cpp - Replace local samplers with their values -------===//
 //
-// Clang puts the value of a program's sampler where it is used, but not that of
-// a function. It then takes the address of a sampler for its value where
-// another one is set from it, and fails to write down what a block captures.
+// Clang replaces samplers at program scope with their initial values, but not
+// those of functions. It would initialise another sampler with the address of a
+// local one, and its code generator can't handle blocks that capture one:
+//
+//   sampler_t s = 16;
+//   read_imagef(i, s, c);   becomes   read_imagef(i, 16, c);
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,25 +27,25 @@ static const VarDecl *getLocalSampler(const Expr *Argument) {
   return Variable && isLocalSampler(Variable) ? Variable : nullptr;
 }
 
-static Expr *readParameter(ASTContext &Context, DeclRefExpr &Name) {
+static Expr *loadParameter(ASTContext &Context, DeclRefExpr &Name) {
   return ImplicitCastExpr::Create(Context, Context.OCLSamplerTy,
                                   CK_LValueToRValue, &Name, nullptr, VK_PRValue,
                                   FPOptionsOverride());
 }
 
-/// Each sampler's setting is a number or a parameter, once those in front of it
-/// have theirs.
-static void completeSetting(ASTContext &Context, VarDecl &Sampler) {
+/// Makes the initial value of \p Sampler an integer or a parameter: replaces a
+/// sampler with its own initial value, which has been simplified before.
+static void simplifyInitialValue(ASTContext &Context, VarDecl &Sampler) {
   auto *Source = dyn_cast<DeclRefExpr>(Sampler.getInit()->IgnoreParens());
   if (!Source)
     return;
   const auto *Variable = dyn_cast<VarDecl>(Source->getDecl());
-  const Expr *Setting = Variable ? Variable->getAnyInitializer() : nullptr;
-  Sampler.setInit(Setting ? const_cast<Expr *>(Setting)
-                          : readParameter(Context, *Source));
+  const Expr *InitialValue = Variable ? Variable->getAnyInitializer() : nullptr;
+  Sampler.setInit(InitialValue ? const_cast<Expr *>(InitialValue)
+                               : loadParameter(Context, *Source));
 }
 
-/// The parameter that \p Sampler is set from, or null.
+/// Returns the parameter that initialises \p Sampler, or null.
 static ParmVarDecl *getParameter(const VarDecl &Sampler) {
   const auto *Source =
       dyn_cast<DeclRefExpr>(Sampler.getInit()->IgnoreParenImpCasts());
@@ -57,14 +60,14 @@ bool clang::isComputedSampler(const ASTContext &Context, const Expr &Sampler) {
          !Number.isIntegerConstantExpr(Context);
 }
 
-static bool contains(const Stmt *Whole, const Stmt &Part) {
-  return Whole == &Part ||
-         (Whole && llvm::any_of(Whole->children(), [&](const Stmt *Child) {
+static bool contains(const Stmt *Parent, const Stmt &Part) {
+  return Parent == &Part ||
+         (Parent && llvm::any_of(Parent->children(), [&](const Stmt *Child) {
             return contains(Child, Part);
           }));
 }
 
-static void replaceSamplers(Sema &S, CallExpr &Call) {
+static void replaceArguments(Sema &S, CallExpr &Call) {
   ASTContext &Context = S.Context;
   for (Expr *&Argument :
        llvm::make_range(Call.getArgs(), Call.getArgs() + Call.getNumArgs())) {
@@ -77,15 +80,15 @@ static void replaceSamplers(Sema &S, CallExpr &Call) {
             << Argument->getSourceRange();
       continue;
     }
-    // A sampler may be named in its own initial value, which would then contain
+    // A sampler may be used in its own initial value, which would then contain
     // itself.
     if (contains(Sampler->getInit(), Call))
       continue;
     const auto *Name = cast<DeclRefExpr>(Argument->IgnoreParenImpCasts());
     ParmVarDecl *Parameter = getParameter(*Sampler);
-    // A block reads its own copy.
+    // A block reads the copy that it has captured.
     Argument = Parameter && Name->refersToEnclosingVariableOrCapture()
-                   ? readParameter(
+                   ? loadParameter(
                          Context,
                          *DeclRefExpr::Create(Context, NestedNameSpecifierLoc(),
                                               SourceLocation(), Parameter, true,
@@ -95,7 +98,8 @@ static void replaceSamplers(Sema &S, CallExpr &Call) {
   }
 }
 
-/// Blocks capture parameters in place of the samplers that are set from them.
+/// Makes \p Block capture parameters instead of the samplers that they
+/// initialise. Other local samplers aren't captured.
 static void replaceCaptures(ASTContext &Context, BlockDecl &Block) {
   SmallVector<BlockDecl::Capture, 8> Captures;
   for (const BlockDecl::Capture &C : Block.captures()) {
@@ -111,14 +115,14 @@ static void replaceCaptures(ASTContext &Context, BlockDecl &Block) {
   Block.setCaptures(Context, Captures, Block.capturesCXXThis());
 }
 
-void clang::placeSamplerValues(Sema &S, Stmt &Part) {
+void clang::replaceLocalSamplers(Sema &S, Stmt &Part) {
   ASTContext &Context = S.Context;
   if (auto *Call = dyn_cast<CallExpr>(&Part))
-    replaceSamplers(S, *Call);
+    replaceArguments(S, *Call);
   else if (auto *Block = dyn_cast<BlockExpr>(&Part))
     replaceCaptures(Context, *Block->getBlockDecl());
   else if (auto *Declarations = dyn_cast<DeclStmt>(&Part))
     for (Decl *D : Declarations->decls())
       if (auto *V = dyn_cast<VarDecl>(D); V && isLocalSampler(V))
-        completeSetting(Context, *V);
+        simplifyInitialValue(Context, *V);
 }

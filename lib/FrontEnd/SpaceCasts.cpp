@@ -1,4 +1,4 @@
-//===- SpaceCasts.cpp - Casts between address spaces ----------------------===//
+//===- SpaceCasts.cpp - Allow casts between disjoint address spaces -------===//
 
 #include "FrontEnd/SpaceCasts.h"
 #include "clang/AST/Type.h"
@@ -14,14 +14,14 @@ static LangAS getPointeeSpace(const Diagnostic &Info, unsigned Argument) {
   return Pointer->getPointeeType().getAddressSpace();
 }
 
-void SpaceCasts::learn(const Diagnostic &Info) {
+void SpaceCasts::record(const Diagnostic &Info) {
   if (Info.getID() == diag::err_typecheck_incompatible_address_space &&
       Info.getRawArg(2) == Sema::AA_Casting && !Info.getRanges().empty())
     Casts[Info.getRanges()[0].getBegin()] = {getPointeeSpace(Info, 0),
                                              getPointeeSpace(Info, 1)};
 }
 
-void SpaceCastSteps::watchBrackets(const Token &T) {
+void SpaceCastInserter::trackParentheses(const Token &T) {
   switch (T.getKind()) {
   case tok::l_paren:
     NamesSpace.push_back(false);
@@ -55,45 +55,45 @@ static void warn(Preprocessor &PP, const Token &Operand, LangAS From,
       << Qualifiers::getAddrSpaceAsString(To);
 }
 
-void SpaceCastSteps::completeOne(Token &T) {
-  const auto Found = Known.Casts.find(T.getLocation());
-  if (Found == Known.Casts.end()) {
-    watchBrackets(T);
+void SpaceCastInserter::insertCast(Token &T) {
+  const auto Found = Recorded.Casts.find(T.getLocation());
+  if (Found == Recorded.Casts.end()) {
+    trackParentheses(T);
     return;
   }
   const auto [From, To] = Found->second;
   const bool HasGeneric = PP.getLangOpts().OpenCLGenericAddressSpace;
   const LangAS Unnamed =
       HasGeneric ? LangAS::opencl_generic : LangAS::opencl_private;
-  // What has no space of its own is private.
+  // A pointee without an address space is in private memory.
   if (To == Unnamed && From != LangAS::Default && !HasNamedSpace)
     warn(PP, T, From, To);
-  watchBrackets(T);
-  // Constant memory is no part of the generic space. Without that space, a
-  // pointer's number is all there is.
-  const bool IsNumber = !HasGeneric || From == LangAS::opencl_constant ||
-                        To == LangAS::opencl_constant;
-  const auto Make = [Place = T.getLocation()](tok::TokenKind Kind) {
+  trackParentheses(T);
+  // The generic address space doesn't include constant memory, and older
+  // language versions have none: casts to an integer instead.
+  const bool UseInteger = !HasGeneric || From == LangAS::opencl_constant ||
+                          To == LangAS::opencl_constant;
+  const auto MakeToken = [Loc = T.getLocation()](tok::TokenKind Kind) {
     Token New;
     New.startToken();
     New.setKind(Kind);
-    New.setLocation(Place);
+    New.setLocation(Loc);
     return New;
   };
   const auto MakeWord = [&](const char *Word) {
     IdentifierInfo *Name = PP.getIdentifierInfo(Word);
-    Token New = Make(Name->getTokenID());
+    Token New = MakeToken(Name->getTokenID());
     New.setIdentifierInfo(Name);
     return New;
   };
   constexpr unsigned Count = 5;
   auto Rest = std::make_unique<Token[]>(Count);
-  Rest[0] = MakeWord(IsNumber ? "unsigned" : "__generic");
-  Rest[1] = MakeWord(IsNumber ? "long" : "void");
-  Rest[2] = IsNumber ? MakeWord("int") : Make(tok::star);
-  Rest[3] = Make(tok::r_paren);
+  Rest[0] = MakeWord(UseInteger ? "unsigned" : "__generic");
+  Rest[1] = MakeWord(UseInteger ? "long" : "void");
+  Rest[2] = UseInteger ? MakeWord("int") : MakeToken(tok::star);
+  Rest[3] = MakeToken(tok::r_paren);
   Rest[4] = T;
   PP.EnterTokenStream(std::move(Rest), Count, /*DisableMacroExpansion=*/true,
                       /*IsReinject=*/true);
-  T = Make(tok::l_paren);
+  T = MakeToken(tok::l_paren);
 }

@@ -1,14 +1,14 @@
-//===- SpaceCasts.h - Casts between address spaces ------------------------===//
+//===- SpaceCasts.h - Allow casts between disjoint address spaces ---------===//
 //
-// A program may cast a pointer to whatever address space it names. Clang wants
-// the spaces to overlap, and drops the whole expression otherwise. Such a cast
-// is right in two steps, so the program is parsed once more, with the step
-// between them in front of the cast's operand:
+// Clang reports an error for casts between address spaces that don't overlap,
+// and drops the expression. SpaceCasts collects these errors. The program is
+// then parsed again, with an intermediate cast before each operand, to the
+// generic address space or to an integer:
 //
 //   (local int *)p   becomes   (local int *)(generic void *)p
 //
-// `(float *)p` names no address space, so that the pointer leads elsewhere than
-// p, which hardly anybody means. This gets a warning.
+// `(float *)p` names no address space, and casts to the default one instead of
+// that of p. This is hardly ever intended, and gets a warning.
 //
 //===----------------------------------------------------------------------===//
 
@@ -26,44 +26,45 @@ class Diagnostic;
 class Preprocessor;
 class Token;
 
-/// What is known of the casts of a program.
+/// The casts of a program between address spaces that don't overlap.
 class SpaceCasts {
-  friend class SpaceCastSteps;
+  friend class SpaceCastInserter;
   struct Spaces {
     LangAS From, To;
   };
-  /// By the first token of the operand: equal sources have equal locations.
+  /// By the location of the operand's first token, which doesn't change when
+  /// the source is parsed again.
   llvm::DenseMap<SourceLocation, Spaces> Casts;
 
 public:
   unsigned getCount() const { return Casts.size(); }
 
-  /// Learns from a message of Clang's that refuses such a cast.
-  void learn(const Diagnostic &Info);
+  /// Adds the cast if \p Info is Clang's error for one.
+  void record(const Diagnostic &Info);
 };
 
-/// Puts the steps into the program while it is parsed.
-class SpaceCastSteps {
+/// Inserts the intermediate casts before the parser gets the tokens.
+class SpaceCastInserter {
   Preprocessor &PP;
-  const SpaceCasts &Known;
-  /// For each open bracket, whether an address space has been named in it.
+  const SpaceCasts &Recorded;
+  /// For each open parenthesis, whether it contains an address space.
   llvm::SmallVector<bool, 32> NamesSpace = {false};
-  /// The same for the last bracket that was closed.
+  /// Whether the parentheses that were closed last contain an address space.
   bool HasNamedSpace = false;
 
 public:
-  SpaceCastSteps(Preprocessor &PP, const SpaceCasts &Known)
-      : PP(PP), Known(Known) {}
+  SpaceCastInserter(Preprocessor &PP, const SpaceCasts &Recorded)
+      : PP(PP), Recorded(Recorded) {}
 
-  /// Puts the step in front of \p T if it starts the operand of such a cast.
-  void complete(Token &T) {
-    if (Known.getCount())
-      completeOne(T);
+  /// Inserts a cast before \p T if it is the first token of a recorded operand.
+  void insertBefore(Token &T) {
+    if (Recorded.getCount())
+      insertCast(T);
   }
 
 private:
-  void completeOne(Token &T);
-  void watchBrackets(const Token &T);
+  void insertCast(Token &T);
+  void trackParentheses(const Token &T);
 };
 
 } // namespace clang

@@ -1,4 +1,4 @@
-//===- TokenChecks.cpp - Rules that single tokens break -------------------===//
+//===- TokenChecks.cpp - Check tokens before the parser gets them ---------===//
 
 #include "FrontEnd/Checks.h"
 #include "FrontEnd/Diagnostics/Messages.h"
@@ -20,20 +20,20 @@ public:
 private:
   void checkLongLong(const Token &T);
   void checkStorageClass(const Token &T);
-  StringRef findQualifiedType(const Token &T) const;
+  StringRef getQualifiedType(const Token &T) const;
   void checkObjectSpace(Token &T);
-  void measure(const Token &T);
-  const char *findExcess(const Token &T);
+  void updateLevels(const Token &T);
+  const char *getLimitError(const Token &T);
 
   Sema &S;
   bool AfterLong = false;
   bool Ended = false;
   unsigned NumTokens = 0;
   struct Level {
-    unsigned Length = 0;     ///< in tokens, since the last comma or semicolon
-    unsigned Dimensions = 0; ///< that follow each other directly
+    unsigned Length = 0;     ///< In tokens, since the last comma or semicolon.
+    unsigned Dimensions = 0; ///< Consecutive pairs of square brackets.
   };
-  /// For each open bracket.
+  /// One for each open bracket, after that of the file.
   SmallVector<Level, 32> Levels = {{}};
 };
 
@@ -46,7 +46,7 @@ void TokenChecker::checkLongLong(const Token &T) {
   AfterLong = IsLong;
 }
 
-/// In C, too, `auto x = 0.5f` makes an integer.
+/// Reports `auto` and `register`: in C, `auto x = 0.5f` declares an integer.
 void TokenChecker::checkStorageClass(const Token &T) {
   if (T.isOneOf(tok::kw_auto, tok::kw_register))
     S.Diag(T.getLocation(), diag::err_opencl_unknown_type_specifier)
@@ -54,34 +54,36 @@ void TokenChecker::checkStorageClass(const Token &T) {
         << tok::getKeywordSpelling(T.getKind()) << /*storage class*/ 1;
 }
 
-/// The type that is declared with the qualifier \p T.
-StringRef TokenChecker::findQualifiedType(const Token &T) const {
-  SourceLocation Place = T.getLocation();
-  while (const auto Next = findNextToken(Place, S.getPreprocessor())) {
+/// Returns the type name after the address space \p T, or an empty text.
+StringRef TokenChecker::getQualifiedType(const Token &T) const {
+  SourceLocation Loc = T.getLocation();
+  while (const auto Next = findNextToken(Loc, S.getPreprocessor())) {
     if (Next->isNot(tok::raw_identifier))
       break;
     const StringRef Word = Next->getRawIdentifier();
     if (!Word.ltrim('_').startswith("read_") &&
         !Word.ltrim('_').startswith("write_") && Word != "const")
       return Word;
-    Place = Next->getLocation();
+    Loc = Next->getLocation();
   }
   return {};
 }
 
-/// Samplers always lie in constant memory and images in global memory, so that
-/// a program may say so. For Clang it would place a parameter itself there.
+/// Replaces the address space in the declaration of a sampler or image.
+/// Samplers are always in constant memory and images in global memory, so that
+/// programs may specify these, but Clang would apply them to the variable
+/// itself. Reports other address spaces.
 void TokenChecker::checkObjectSpace(Token &T) {
   if (!T.isOneOf(tok::kw___constant, tok::kw___global, tok::kw___local))
     return;
-  const StringRef Type = findQualifiedType(T);
+  const StringRef Type = getQualifiedType(T);
   const auto Replace = [&](tok::TokenKind Kind, const char *Word) {
     T.setKind(Kind);
     T.setIdentifierInfo(S.getPreprocessor().getIdentifierInfo(Word));
   };
   if (Type == "sampler_t") {
-    // Outside of functions a "const" may stand beside it, which is not to be
-    // there twice.
+    // At file level, there may be a `const` in addition, which must not be
+    // repeated.
     if (T.is(tok::kw___constant) && Levels.size() == 1)
       return;
     if (T.isNot(tok::kw___constant))
@@ -99,7 +101,7 @@ void TokenChecker::checkObjectSpace(Token &T) {
   }
 }
 
-void TokenChecker::measure(const Token &T) {
+void TokenChecker::updateLevels(const Token &T) {
   if (T.is(tok::l_square))
     ++Levels.back().Dimensions;
   else if (T.isNot(tok::r_square))
@@ -128,20 +130,20 @@ void TokenChecker::measure(const Token &T) {
   ++Levels.back().Length;
 }
 
-/// What is wrong with the size of the program up to \p T; null if nothing is.
-const char *TokenChecker::findExcess(const Token &T) {
-  // Operators of one rank that follow each other nest, too: `a + b + c` is as
-  // deep as it has terms, and every second token is an operator.
-  constexpr unsigned MostOperators = 50000;
-  // Clang looks through all inner dimensions for every further one.
-  constexpr unsigned MostDimensions = 1000;
+/// Returns an error if the program up to \p T exceeds a limit, else null.
+const char *TokenChecker::getLimitError(const Token &T) {
+  // The AST of `a + b + c` is as deep as there are operators, and up to half of
+  // the tokens are operators.
+  constexpr unsigned MaxOperators = 50000;
+  // Takes quadratic time: Clang visits all inner dimensions for each outer one.
+  constexpr unsigned MaxDimensions = 1000;
   if (++NumTokens > MostTokens)
     return "the program is too large";
-  measure(T);
-  // The parser asks for tokens at the depth that it has reached.
+  updateLevels(T);
+  // The parser calls this at its current recursion depth.
   const bool HasStack = llvm::sys::isAbove(llvm::sys::PresentStack.EndOfParser);
-  if (Levels.back().Length > 2 * MostOperators ||
-      Levels.back().Dimensions > MostDimensions || !HasStack)
+  if (Levels.back().Length > 2 * MaxOperators ||
+      Levels.back().Dimensions > MaxDimensions || !HasStack)
     return "the program nests too deeply";
   return nullptr;
 }
@@ -150,23 +152,24 @@ void TokenChecker::check(Token &T) {
   checkLongLong(T);
   checkStorageClass(T);
   checkObjectSpace(T);
-  if (const char *Excess = Ended ? nullptr : findExcess(T)) {
+  if (const char *LimitError = Ended ? nullptr : getLimitError(T)) {
     S.Diags.Report(T.getLocation(), S.Diags.getDiagnosticIDs()->getCustomDiagID(
-                                        DiagnosticIDs::Fatal, Excess));
+                                        DiagnosticIDs::Fatal, LimitError));
     Ended = true;
   }
   if (!Ended)
     return;
-  // The parser takes it for the end of the file and returns from every level.
-  const SourceLocation Place = T.getLocation();
+  // At the end of the file, the parser returns from all levels.
+  const SourceLocation Loc = T.getLocation();
   T.startToken();
-  T.setLocation(Place);
+  T.setLocation(Loc);
   T.setKind(tok::eof);
 }
 
 namespace {
-/// Macros that double each other grow without end, and in a condition or an
-/// argument of another macro the parser never sees their tokens.
+/// Limits the number of macro expansions. Nested macros can grow exponentially,
+/// and TokenChecker doesn't see tokens in preprocessor conditions or in
+/// arguments of other macros.
 class ExpansionCounter : public PPCallbacks {
   unsigned Count = 0;
 
@@ -182,12 +185,12 @@ public:
 void clang::watchTokens(Sema &S, const SpaceCasts &Casts) {
   Preprocessor &PP = S.getPreprocessor();
   PP.addPPCallbacks(std::make_unique<ExpansionCounter>());
-  PP.setTokenWatcher([Steps = SpaceCastSteps(PP, Casts),
+  PP.setTokenWatcher([Inserter = SpaceCastInserter(PP, Casts),
                       Checker = TokenChecker(S),
                       Names = AttributeNames(PP)](const Token &T) mutable {
     auto &Changed = const_cast<Token &>(T);
     Names.replace(Changed);
     Checker.check(Changed);
-    Steps.complete(Changed);
+    Inserter.insertBefore(Changed);
   });
 }

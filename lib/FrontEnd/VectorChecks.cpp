@@ -1,4 +1,4 @@
-//===- VectorChecks.cpp - Vectors that are too long -----------------------===//
+//===- VectorChecks.cpp - Limit the number of vector elements -------------===//
 
 #include "FrontEnd/Checks.h"
 #include "FrontEnd/Diagnostics/Messages.h"
@@ -7,16 +7,16 @@
 using namespace clang;
 
 void clang::checkVectorLength(Sema &S, const Stmt &Part) {
-  // Each element has a register and instructions of its own.
-  constexpr unsigned MostElements = 1024;
+  // Vectors are scalarised: each element needs a register and instructions.
+  constexpr unsigned MaxElements = 1024;
   const auto *Value = dyn_cast<Expr>(&Part);
   const auto *Vector =
       Value ? dyn_cast<VectorType>(Value->getType().getCanonicalType())
             : nullptr;
-  if (Vector && Vector->getNumElements() > MostElements)
-    // Without a word about each other use.
+  if (Vector && Vector->getNumElements() > MaxElements)
+    // Fatal, so that only the first use is reported.
     S.Diag(Value->getExprLoc(),
            S.Diags.getCustomDiagID(DiagnosticsEngine::Fatal,
                                    "a vector has at most %0 elements"))
-        << MostElements;
+        << MaxElements;
 }

@@ -1,8 +1,8 @@
-//===- VendorAttributes.h - Attributes that Clang does not know -----------===//
+//===- VendorAttributes.h - Support the vendor's attributes -----*- C++ -*-===//
 //
-// Clang lets attributes be added from outside, but its own code generation
-// would not know what to do with new attribute nodes. So they stand in a table
-// beside the tree.
+// Clang supports plugins that parse attributes, but its AST and code generator
+// only handle its own. So the values of these are stored in a table outside of
+// the AST.
 //
 //===----------------------------------------------------------------------===//
 
@@ -39,38 +39,39 @@ class AttributeTable {
   struct Entry {
     VendorAttribute Kind;
     unsigned Value;
-    SourceLocation Place;
+    SourceLocation Loc;
   };
   llvm::DenseMap<const Decl *, llvm::SmallVector<Entry, 1>> Entries;
 
 public:
   void add(const Decl *D, VendorAttribute Kind, unsigned Value,
-           SourceLocation Place) {
-    Entries[D].push_back({Kind, Value, Place});
+           SourceLocation Loc) {
+    Entries[D].push_back({Kind, Value, Loc});
   }
 
-  /// The attribute's value. It counts from whichever declaration of the same
-  /// function or parameter it stands on.
+  /// Returns the value of the attribute on any declaration of the same
+  /// function, parameter or variable.
   llvm::Optional<unsigned> get(const Decl *D, VendorAttribute Kind) const;
 
-  /// Reports and drops kernel attributes of a function that is none. Only a
-  /// whole declaration shows whether it is a kernel.
+  /// Reports and removes attributes that only kernels can have, if \p D isn't
+  /// one. Has to be called for complete declarations, since `__kernel` may
+  /// follow the attributes.
   void checkKernelAttributes(Sema &S, const Decl *D);
 };
 
-/// Clang has attributes of its own for some of the names, which mean something
-/// else, and reads loop hints and the access to images in one form only. So
-/// they change on the way to its parser.
+/// Rewrites the names of attributes before the parser gets them. Some mean
+/// something else to Clang, and it only accepts one form of loop hints and
+/// image accesses.
 class AttributeNames {
   Preprocessor &PP;
   llvm::SmallDenseMap<const IdentifierInfo *, IdentifierInfo *> Names;
-  int Depth = -1;       ///< Open brackets behind "__attribute__"; -1 elsewhere.
-  bool IsFirst = false; ///< A name may come next.
+  int Depth = -1;         ///< Of parentheses in __attribute__; -1 outside.
+  bool MayBeName = false; ///< Whether a name may follow.
 
 public:
   explicit AttributeNames(Preprocessor &PP) : PP(PP) {}
 
-  /// To be called with all tokens of the program in turn.
+  /// Has to be called for each token of the program, in order.
   void replace(Token &T);
 
 private:
@@ -79,12 +80,12 @@ private:
   void callMacro(Token &T, StringRef Name);
 };
 
-/// A local variable keeps its broadcast mode as a section of this name with the
-/// mode's number behind it, so that code generation carries it to the IR.
+/// The broadcast mode of a local variable is passed through Clang's code
+/// generator as a section: this prefix with the number of the mode.
 constexpr char BroadcastSection[] = "kgpu.broadcast.";
 
-/// To be called before attributes are parsed, on any thread: Clang fills its
-/// list of them on first use, without a lock.
+/// Has to be called before parsing begins, on any thread: Clang initialises its
+/// list of attribute plugins on first use, without a lock.
 void registerVendorAttributes();
 
 } // namespace clang

@@ -1,4 +1,4 @@
-//===- DiagnosticLog.cpp - The front end's messages in the build log ------===//
+//===- DiagnosticLog.cpp - Write Clang's diagnostics to the build log -----===//
 
 #include "FrontEnd/Diagnostics/DiagnosticLog.h"
 #include "FrontEnd/Diagnostics/Wording.h"
@@ -9,19 +9,19 @@
 
 using namespace clang;
 
-/// What a variable's own address space is goes without saying.
+/// Removes the private address space, the default of variables, from \p Type.
 static QualType withoutPrivate(QualType Type, ASTContext &Context) {
   if (Type.getAddressSpace() != LangAS::opencl_private)
     return Type;
-  // Those of an array stand on its elements, too.
+  // Qualifiers of an array are also on its elements.
   Qualifiers Rest;
   const QualType Plain = Context.getUnqualifiedArrayType(Type, Rest);
   Rest.removeAddressSpace();
   return Context.getQualifiedType(Plain, Rest);
 }
 
-/// Names types as programs do: the vendor's images by their own names, and
-/// images without the access that Clang makes part of the type.
+/// Prints types with the names that programs use: the vendor's images with
+/// their own, and images without the access that is part of Clang's type.
 static void formatArgument(DiagnosticsEngine::ArgumentKind Kind, intptr_t Value,
                            StringRef Modifier, StringRef Argument,
                            ArrayRef<DiagnosticsEngine::ArgumentValue> Previous,
@@ -57,8 +57,8 @@ void DiagnosticLog::describeTypes(DiagnosticsEngine &Diagnostics,
   Diagnostics.SetArgToStringFn(formatArgument, &Context);
 }
 
-// The engine counts errors in private members that nobody else sets. An
-// explicit instantiation may name them.
+// DiagnosticsEngine doesn't provide a function that clears these private
+// members alone. Explicit instantiations may access private members.
 template <bool DiagnosticsEngine::*...Flags> struct ErrorFlags {
   friend void clearErrors(DiagnosticsEngine &Diagnostics) {
     ((Diagnostics.*Flags = false), ...);
@@ -69,11 +69,11 @@ template struct ErrorFlags<&DiagnosticsEngine::ErrorOccurred,
                            &DiagnosticsEngine::UnrecoverableErrorOccurred>;
 void clearErrors(DiagnosticsEngine &Diagnostics);
 
-void DiagnosticLog::print(FullSourceLoc Place, DiagnosticsEngine::Level Level,
+void DiagnosticLog::print(FullSourceLoc Loc, DiagnosticsEngine::Level Level,
                           StringRef Text, ArrayRef<CharSourceRange> Ranges,
                           ArrayRef<FixItHint> Hints) {
-  if (Printer && Place.isValid()) {
-    Printer->emitDiagnostic(Place, Level, Text, Ranges, Hints);
+  if (Printer && Loc.isValid()) {
+    Printer->emitDiagnostic(Loc, Level, Text, Ranges, Hints);
     return;
   }
   TextDiagnostic::printDiagnosticLevel(Log, Level, /*ShowColors=*/false);
@@ -84,25 +84,25 @@ void DiagnosticLog::printWrongCall() {
   if (!Pending)
     return;
   const std::string Error = Pending->Call.getError();
-  print(Pending->Place, DiagnosticsEngine::Error,
+  print(Pending->Loc, DiagnosticsEngine::Error,
         Error.empty() ? Pending->Text : Error, Pending->Ranges, None);
   const std::string Note =
       Error.empty() && !SuppressNotes ? Pending->Call.getNote() : "";
   if (!Note.empty())
-    print(Pending->Place, DiagnosticsEngine::Note, Note, None, None);
+    print(Pending->Loc, DiagnosticsEngine::Note, Note, None, None);
   Pending.reset();
 }
 
-DiagnosticsEngine::Level DiagnosticLog::judge(DiagnosticsEngine::Level Level,
-                                              const Diagnostic &Info) {
-  const Suppression Mercy = getPardon(Info);
+DiagnosticsEngine::Level DiagnosticLog::getLevel(DiagnosticsEngine::Level Level,
+                                                 const Diagnostic &Info) {
+  const Suppression Suppressed = getSuppression(Info);
   const DiagnosticsEngine &Engine = *Info.getDiags();
-  if (Mercy != Suppression::None && !getNumErrors())
+  if (Suppressed != Suppression::None && !getNumErrors())
     clearErrors(const_cast<DiagnosticsEngine &>(Engine));
-  if (Mercy == Suppression::Whole ||
-      (Mercy == Suppression::Warning && Engine.getIgnoreAllWarnings()))
+  if (Suppressed == Suppression::Full ||
+      (Suppressed == Suppression::Warning && Engine.getIgnoreAllWarnings()))
     return DiagnosticsEngine::Ignored;
-  if (Mercy == Suppression::Warning)
+  if (Suppressed == Suppression::Warning)
     Level = DiagnosticsEngine::Warning;
   return (WarningsAsErrors && Level == DiagnosticsEngine::Warning) ||
                  isError(Info)
@@ -112,19 +112,19 @@ DiagnosticsEngine::Level DiagnosticLog::judge(DiagnosticsEngine::Level Level,
 
 void DiagnosticLog::HandleDiagnostic(DiagnosticsEngine::Level Level,
                                      const Diagnostic &Info) {
-  Casts.learn(Info);
+  Casts.record(Info);
   const bool IsNote = Level == DiagnosticsEngine::Note;
   if (!IsNote) {
-    Level = judge(Level, Info);
-    IsPardoned = Level == DiagnosticsEngine::Ignored;
+    Level = getLevel(Level, Info);
+    IsSuppressed = Level == DiagnosticsEngine::Ignored;
   }
-  if (IsPardoned)
+  if (IsSuppressed)
     return;
   DiagnosticConsumer::HandleDiagnostic(Level, Info);
-  // Notes that point at a built-in function's declaration have no place.
+  // Notes about built-in functions have no location.
   if (IsNote && Info.getLocation().isInvalid()) {
     if (Pending)
-      Pending->Call.learn(Info);
+      Pending->Call.addNote(Info);
     return;
   }
   if (IsNote && SuppressNotes)
@@ -132,19 +132,19 @@ void DiagnosticLog::HandleDiagnostic(DiagnosticsEngine::Level Level,
   printWrongCall();
 
   SmallString<128> Text(quoteProgram(Info));
-  const char *Own = getOwnWording(Info);
-  if (Text.empty() && Own)
-    Info.FormatDiagnostic(Own, Own + strlen(Own), Text);
+  const char *Replacement = getReplacementText(Info);
+  if (Text.empty() && Replacement)
+    Info.FormatDiagnostic(Replacement, Replacement + strlen(Replacement), Text);
   else if (Text.empty())
     Info.FormatDiagnostic(Text);
-  FullSourceLoc Place;
+  FullSourceLoc Loc;
   if (Info.hasSourceManager())
-    Place = FullSourceLoc(Info.getLocation(), Info.getSourceManager());
+    Loc = FullSourceLoc(Info.getLocation(), Info.getSourceManager());
   if (Info.getID() == diag::err_ovl_no_viable_function_in_call)
     Pending = {WrongCall(Info),
-               Place,
+               Loc,
                Text.str().str(),
                {Info.getRanges().begin(), Info.getRanges().end()}};
   else
-    print(Place, Level, Text, Info.getRanges(), Info.getFixItHints());
+    print(Loc, Level, Text, Info.getRanges(), Info.getFixItHints());
 }

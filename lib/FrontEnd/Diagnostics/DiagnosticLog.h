@@ -1,4 +1,4 @@
-//===- DiagnosticLog.h - The front end's messages in the build log --------===//
+//===- DiagnosticLog.h - Write Clang's diagnostics to the build log -------===//
 
 #ifndef KCLC_FRONTEND_DIAGNOSTICS_DIAGNOSTICLOG_H
 #define KCLC_FRONTEND_DIAGNOSTICS_DIAGNOSTICLOG_H
@@ -14,31 +14,32 @@ class DiagnosticLog : public DiagnosticConsumer {
   DiagnosticOptions &Options;
   SpaceCasts &Casts;
   const bool SuppressNotes;
-  /// Clang's own switch would count warnings that are not shown, too.
+  /// Handled here, since Clang's own option would also make errors of warnings
+  /// that are suppressed.
   const bool WarningsAsErrors;
   std::unique_ptr<TextDiagnostic> Printer;
 
-  /// The last error, a call that no function fits: the notes behind it say what
-  /// to print.
+  /// The last error if it's a call that no function matches. The notes that
+  /// follow determine its text.
   struct PendingCall {
     WrongCall Call;
-    FullSourceLoc Place;
+    FullSourceLoc Loc;
     std::string Text;
     SmallVector<CharSourceRange, 2> Ranges;
   };
   llvm::Optional<PendingCall> Pending;
-  /// The last message was none, so that its notes are none either.
-  bool IsPardoned = false;
+  /// Whether the last diagnostic was suppressed, and its notes are, too.
+  bool IsSuppressed = false;
 
 public:
-  /// \p Casts learns from the casts that Clang refuses.
+  /// Adds casts that Clang rejects to \p Casts.
   DiagnosticLog(llvm::raw_ostream &Log, DiagnosticOptions &Options,
                 SpaceCasts &Casts, bool SuppressNotes, bool WarningsAsErrors)
       : Log(Log), Options(Options), Casts(Casts), SuppressNotes(SuppressNotes),
         WarningsAsErrors(WarningsAsErrors) {}
 
-  /// Makes messages name types as programs do. To be called once \p Diagnostics
-  /// serves an analysis.
+  /// Makes diagnostics print types with the names that programs use. Has to be
+  /// called after Sema is created, which installs Clang's printer.
   static void describeTypes(DiagnosticsEngine &Diagnostics,
                             ASTContext &Context);
 
@@ -54,12 +55,11 @@ public:
                         const Diagnostic &Info) override;
 
 private:
-  /// How much of a message is left in this language.
-  DiagnosticsEngine::Level judge(DiagnosticsEngine::Level Level,
-                                 const Diagnostic &Info);
-  void print(FullSourceLoc Place, DiagnosticsEngine::Level Level,
-             StringRef Text, ArrayRef<CharSourceRange> Ranges,
-             ArrayRef<FixItHint> Hints);
+  /// Returns the level of the diagnostic in OpenCL C.
+  DiagnosticsEngine::Level getLevel(DiagnosticsEngine::Level Level,
+                                    const Diagnostic &Info);
+  void print(FullSourceLoc Loc, DiagnosticsEngine::Level Level, StringRef Text,
+             ArrayRef<CharSourceRange> Ranges, ArrayRef<FixItHint> Hints);
   void printWrongCall();
 };
 

@@ -1,4 +1,4 @@
-//===- Messages.h - Errors and warnings with words of our own -------------===//
+//===- Messages.h - Custom errors, warnings and notes -----------*- C++ -*-===//
 
 #ifndef KCLC_FRONTEND_DIAGNOSTICS_MESSAGES_H
 #define KCLC_FRONTEND_DIAGNOSTICS_MESSAGES_H
@@ -7,24 +7,23 @@
 
 namespace clang {
 
-/// Arguments are streamed into the result, as for Clang's own messages.
+/// Arguments are streamed into the result, as for Clang's own diagnostics.
 template <unsigned N>
-DiagnosticBuilder error(Sema &S, SourceLocation Place, const char (&Text)[N]) {
+DiagnosticBuilder error(Sema &S, SourceLocation Loc, const char (&Text)[N]) {
   return S.Diags.Report(
-      Place, S.Diags.getCustomDiagID(DiagnosticsEngine::Error, Text));
+      Loc, S.Diags.getCustomDiagID(DiagnosticsEngine::Error, Text));
 }
 
 template <unsigned N>
-DiagnosticBuilder warning(Sema &S, SourceLocation Place,
-                          const char (&Text)[N]) {
+DiagnosticBuilder warning(Sema &S, SourceLocation Loc, const char (&Text)[N]) {
   return S.Diags.Report(
-      Place, S.Diags.getCustomDiagID(DiagnosticsEngine::Warning, Text));
+      Loc, S.Diags.getCustomDiagID(DiagnosticsEngine::Warning, Text));
 }
 
-/// To follow an error or a warning.
+/// Has to follow an error or a warning.
 template <unsigned N>
-DiagnosticBuilder note(Sema &S, SourceLocation Place, const char (&Text)[N]) {
-  return S.Diags.Report(Place,
+DiagnosticBuilder note(Sema &S, SourceLocation Loc, const char (&Text)[N]) {
+  return S.Diags.Report(Loc,
                         S.Diags.getCustomDiagID(DiagnosticsEngine::Note, Text));
 }
 

@@ -1,4 +1,4 @@
-//===- Places.cpp ---------------------------------------------------------===//
+//===- Places.cpp - Source locations for later stages ---------------------===//
 
 #include "FrontEnd/Diagnostics/Places.h"
 #include "IR/Metadata/AssemblyPlaces.h"
@@ -8,9 +8,9 @@
 
 using namespace clang;
 
-std::string clang::describePlace(SourceLocation Place,
-                                 const SourceManager &Sources) {
-  const PresumedLoc Known = Sources.getPresumedLoc(Sources.getFileLoc(Place));
+std::string clang::getLocationText(SourceLocation Loc,
+                                   const SourceManager &Sources) {
+  const PresumedLoc Known = Sources.getPresumedLoc(Sources.getFileLoc(Loc));
   return Known.isValid() ? (llvm::Twine(Known.getFilename()) + ":" +
                             llvm::Twine(Known.getLine()) + ":" +
                             llvm::Twine(Known.getColumn()))
@@ -18,29 +18,30 @@ std::string clang::describePlace(SourceLocation Place,
                          : "";
 }
 
-/// Clang knows where each line of the text begins. Many texts part their
-/// statements by semicolons alone, or have the tab of a line in the one before.
-static std::vector<std::string> describeParts(const StringLiteral &Literal,
-                                              const ASTContext &Context) {
+/// Returns the location of each statement in \p Literal. Clang only has those
+/// of lines, but many texts separate statements by semicolons, or have the tab
+/// of a line in the string before it.
+static std::vector<std::string>
+getStatementLocations(const StringLiteral &Literal, const ASTContext &Context) {
   const StringRef Text = Literal.getString();
   const SourceManager &Sources = Context.getSourceManager();
-  std::vector<std::string> Places;
-  unsigned Token = 0, TokenStart = 0; // the search goes on there
+  std::vector<std::string> Locations;
+  unsigned Token = 0, TokenStart = 0; // Where the search continues.
   size_t Start = 0;
   do {
     const size_t First =
         std::min(Text.find_first_not_of(" \t", Start), Text.size());
-    Places.push_back(describePlace(
+    Locations.push_back(getLocationText(
         Literal.getLocationOfByte(First, Sources, Context.getLangOpts(),
                                   Context.getTargetInfo(), &Token, &TokenStart),
         Sources));
-    Start = Text.find_first_of(";\n", Start) + 1; // 0 behind the last one
+    Start = Text.find_first_of(";\n", Start) + 1; // 0 after the last one.
   } while (Start);
-  return Places;
+  return Locations;
 }
 
-void clang::describeAssembly(llvm::ArrayRef<const GCCAsmStmt *> Assembly,
-                             const ASTContext &Context, llvm::Module &M) {
+void clang::addAssemblyLocations(llvm::ArrayRef<const GCCAsmStmt *> Assembly,
+                                 const ASTContext &Context, llvm::Module &M) {
   llvm::DenseMap<uint64_t, const StringLiteral *> Literals;
   for (const GCCAsmStmt *Statement : Assembly) {
     const StringLiteral *Text = Statement->getAsmString();
@@ -48,6 +49,7 @@ void clang::describeAssembly(llvm::ArrayRef<const GCCAsmStmt *> Assembly,
   }
   llvm::KGPU::replaceAssemblyPlaces(M, [&](uint64_t Begin) {
     const StringLiteral *Text = Literals.lookup(Begin);
-    return Text ? describeParts(*Text, Context) : std::vector<std::string>();
+    return Text ? getStatementLocations(*Text, Context)
+                : std::vector<std::string>();
   });
 }

@@ -1,7 +1,7 @@
-//===- Places.h - Places in the source, for later steps ---------*- C++ -*-===//
+//===- Places.h - Source locations for later stages -------------*- C++ -*-===//
 //
-// Steps behind the front end find mistakes, too, when the source is gone. They
-// name a place as its messages do.
+// Later stages report errors, too, when the source is no longer available. They
+// use source locations in the form of Clang's diagnostics.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,13 +21,13 @@ class GCCAsmStmt;
 class SourceLocation;
 class SourceManager;
 
-/// The file, line and column; empty for what has none. In a macro it is where
-/// the source uses that.
-std::string describePlace(SourceLocation Place, const SourceManager &Sources);
+/// Returns \p Loc as file:line:column; empty if it is invalid. In a macro, it
+/// is the location where the source uses the macro.
+std::string getLocationText(SourceLocation Loc, const SourceManager &Sources);
 
-/// Leaves the places of \p Assembly in \p M, which was made of it.
-void describeAssembly(llvm::ArrayRef<const GCCAsmStmt *> Assembly,
-                      const ASTContext &Context, llvm::Module &M);
+/// Adds the source locations of \p Assembly to the calls in \p M, its module.
+void addAssemblyLocations(llvm::ArrayRef<const GCCAsmStmt *> Assembly,
+                          const ASTContext &Context, llvm::Module &M);
 
 } // namespace clang
 

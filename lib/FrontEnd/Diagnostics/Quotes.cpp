@@ -1,4 +1,4 @@
-//===- Quotes.cpp - Messages that quote the program -----------------------===//
+//===- Quotes.cpp - Diagnostics that quote the source ---------------------===//
 
 #include "FrontEnd/Diagnostics/Wording.h"
 #include "clang/Basic/SourceManager.h"
@@ -10,7 +10,7 @@
 using namespace clang;
 using llvm::Twine;
 
-/// The file's text on both sides of the place that a message is about.
+/// Returns the text of the file before and after the location of \p Info.
 static std::pair<StringRef, StringRef> getText(const Diagnostic &Info) {
   const SourceManager &Sources = Info.getSourceManager();
   const auto [File, Offset] =
@@ -19,16 +19,15 @@ static std::pair<StringRef, StringRef> getText(const Diagnostic &Info) {
   return {Text.take_front(Offset), Text.drop_front(Offset)};
 }
 
-/// Calls \p See with the tokens of \p Text, which ends where a file or a macro
-/// does, until that returns false.
+/// Calls \p Visit with the tokens of \p Text until it returns false.
 template <typename Function>
-static void visitTokens(StringRef Text, Function See) {
-  // The lexer stops at a zero only.
+static void visitTokens(StringRef Text, Function Visit) {
+  // The lexer needs a terminating NUL.
   const std::string Copy = Text.str();
-  Lexer Words(SourceLocation(), LangOptions(), Copy.data(), Copy.data(),
-              Copy.data() + Copy.size());
+  Lexer RawLexer(SourceLocation(), LangOptions(), Copy.data(), Copy.data(),
+                 Copy.data() + Copy.size());
   Token T;
-  while (!Words.LexFromRawLexer(T) && See(T))
+  while (!RawLexer.LexFromRawLexer(T) && Visit(T))
     ;
 }
 
@@ -37,13 +36,13 @@ static std::string getHintError(StringRef Type) {
       .str();
 }
 
-/// Clang names no type that it refuses, and does not say what an unknown name
-/// was for.
+/// Errors of vec_type_hint. Clang doesn't quote a type that it rejects, nor the
+/// attribute if the type is unknown.
 static std::string quoteTypeHint(const Diagnostic &Info) {
-  const auto [Before, Behind] = getText(Info);
+  const auto [Before, After] = getText(Info);
   if (Info.getID() == diag::err_attribute_invalid_argument)
     return getArgumentText(Info, 1) == "vec_type_hint"
-               ? getHintError(Behind.split('(').second.split(')').first.trim())
+               ? getHintError(After.split('(').second.split(')').first.trim())
                : "";
   StringRef Attribute = Before.rtrim();
   return Attribute.consume_back("(") &&
@@ -52,7 +51,7 @@ static std::string quoteTypeHint(const Diagnostic &Info) {
              : "";
 }
 
-/// Loop hints by one name each, however the program writes them.
+/// Returns the same name for all forms of a loop hint.
 static std::string getHintName(StringRef Hint) {
   if (Hint.consume_front("#pragma unroll"))
     return Hint.empty() ? "unroll(enable)" : ("unroll_count" + Hint).str();
@@ -66,7 +65,7 @@ static std::string quoteLoopHints(const Diagnostic &Info) {
       .str();
 }
 
-/// Two or four arguments are right.
+/// The functions of pipes have two or four arguments.
 static std::string quotePipeCall(const Diagnostic &Info) {
   unsigned Depth = 0, Count = 0;
   visitTokens(getText(Info).second, [&](const Token &T) {
@@ -83,7 +82,7 @@ static std::string quotePipeCall(const Diagnostic &Info) {
       .str();
 }
 
-/// Functions that are no kernels keep Clang's words.
+/// Empty for functions that aren't kernels, which keep Clang's text.
 static std::string quoteKernelParameter(const Diagnostic &Info) {
   bool IsKernel = false;
   const StringRef Before = getText(Info).first;
@@ -99,7 +98,7 @@ static std::string quoteKernelParameter(const Diagnostic &Info) {
                   : "";
 }
 
-/// Some attributes have other names inside.
+/// Quotes the source, since AttributeNames renames some attributes.
 static std::string quoteAttribute(const Diagnostic &Info) {
   return ("attribute '" + getText(Info).second.take_while([](char C) {
            return llvm::isAlnum(C) || C == '_';

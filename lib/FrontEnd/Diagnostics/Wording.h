@@ -1,4 +1,4 @@
-//===- Wording.h - This language's words for what Clang finds -------------===//
+//===- Wording.h - Reword or suppress Clang's diagnostics -------*- C++ -*-===//
 
 #ifndef KCLC_FRONTEND_DIAGNOSTICS_WORDING_H
 #define KCLC_FRONTEND_DIAGNOSTICS_WORDING_H
@@ -7,24 +7,25 @@
 
 namespace clang {
 
-/// How a message shows the argument of this number.
+/// Returns an argument of \p Info as text, without quotes.
 std::string getArgumentText(const Diagnostic &Info, unsigned Argument);
 
-/// A text in place of Clang's own, with the same arguments; null to keep
-/// Clang's.
-const char *getOwnWording(const Diagnostic &Info);
+/// Returns the format string that replaces Clang's, with the same arguments, or
+/// null to keep Clang's.
+const char *getReplacementText(const Diagnostic &Info);
 
-/// The whole message where it quotes more of the program than Clang's arguments
-/// tell; empty elsewhere.
+/// Returns the text of a diagnostic that quotes more of the source than Clang's
+/// arguments contain; empty for all others.
 std::string quoteProgram(const Diagnostic &Info);
 
-/// Whether a warning of Clang's is an error in this language.
+/// Whether \p Info, a warning of Clang, is an error in OpenCL C.
 bool isError(const Diagnostic &Info);
 
-/// Messages of Clang's that are none in this language. It goes on as if the
-/// words that they complain of were not there, or as if they were right.
-enum class Suppression : uint8_t { None, Warning, Whole };
-Suppression getPardon(const Diagnostic &Info);
+/// What happens to a diagnostic of Clang: it is kept, becomes a warning, or is
+/// dropped, if the code is valid in OpenCL C. Clang then accepts or ignores the
+/// code.
+enum class Suppression : uint8_t { None, Warning, Full };
+Suppression getSuppression(const Diagnostic &Info);
 
 } // namespace clang
 

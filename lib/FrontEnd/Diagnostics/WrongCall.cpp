@@ -1,4 +1,4 @@
-//===- WrongCall.cpp - A call that no built-in function takes -------------===//
+//===- WrongCall.cpp - Explain calls that no function matches -------------===//
 
 #include "FrontEnd/Diagnostics/WrongCall.h"
 #include "FrontEnd/Diagnostics/Wording.h"
@@ -14,8 +14,8 @@ using llvm::Twine;
 WrongCall::WrongCall(const Diagnostic &Error)
     : Name(getArgumentText(Error, 0)) {}
 
-void WrongCall::learn(const Diagnostic &Note) {
-  // The notes' texts number what they say.
+void WrongCall::addNote(const Diagnostic &Note) {
+  // The indexes are those of arguments in the notes' format strings.
   switch (Note.getID()) {
   case diag::note_ovl_candidate_arity:
   case diag::note_ovl_candidate_arity_one:
@@ -62,7 +62,7 @@ std::string WrongCall::getImageError() const {
   if (Position == 1 && StringRef(Name).startswith("read_image")) {
     if (Is("__write_only"))
       return "OpenCL requires a read_only image parameter to " + Name + ".";
-    // Without a sampler it could be read.
+    // Without a sampler, it can be read.
     if (Is("__read_write"))
       return "Builtin '" + Name +
              "' uses sampler for image declared with read_write qualifier";
@@ -75,8 +75,8 @@ std::string WrongCall::getImageError() const {
       (Object ? Object->Name.str() : Access) + "' invalid)";
   if (StringRef(Name).startswith("kstr_sub_group_constant_image_load"))
     return Position == 2 ? "second" + Invalid : std::string();
-  // All functions of this kind take images as their first argument, some as the
-  // fourth or fifth, too.
+  // All image functions have an image as their first argument, and some have
+  // another one as the fourth or fifth.
   if (Position == 1 || (Position > 3 && Object))
     return "first" + Invalid;
 
@@ -96,17 +96,17 @@ std::string WrongCall::getCountError() const {
   const BuiltinFamily *Family = findBuiltinFamily(Name);
   if (!Family || !NumArguments)
     return {};
-  unsigned Fewest = ~0u, Most = 0;
+  unsigned Min = ~0u, Max = 0;
   for (const BuiltinFunction &F : Family->getFunctions(/*Is64Bit=*/false)) {
-    Fewest = std::min<unsigned>(Fewest, F.NumParams);
-    Most = std::max<unsigned>(Most, F.NumParams);
+    Min = std::min<unsigned>(Min, F.NumParams);
+    Max = std::max<unsigned>(Max, F.NumParams);
   }
-  const bool TooFew = *NumArguments < Fewest;
-  if (!TooFew && *NumArguments <= Most)
+  const bool TooFew = *NumArguments < Min;
+  if (!TooFew && *NumArguments <= Max)
     return {};
   return (Twine("too ") + (TooFew ? "few" : "many") +
-          " arguments to function call, expected " +
-          Twine(TooFew ? Fewest : Most) + ", have " + Twine(*NumArguments))
+          " arguments to function call, expected " + Twine(TooFew ? Min : Max) +
+          ", have " + Twine(*NumArguments))
       .str();
 }
 

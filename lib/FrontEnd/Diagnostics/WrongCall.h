@@ -1,7 +1,8 @@
-//===- WrongCall.h - A call that no built-in function takes ---------------===//
+//===- WrongCall.h - Explain calls that no function matches -----*- C++ -*-===//
 //
-// Clang says that none fits, and explains each of them in a note. One sentence
-// says it all: what is wrong for the function that fits best.
+// For a call that matches no overload of a built-in function, Clang describes
+// the candidates in notes. This replaces them with a single sentence about the
+// best candidate.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,22 +16,25 @@ namespace clang {
 
 class WrongCall {
   std::string Name;
-  llvm::Optional<unsigned> NumArguments; ///< None if Clang does not say.
-  /// The first argument that no function takes, from 1; 0 if there is none.
+  llvm::Optional<unsigned> NumArguments; ///< None if no note contains it.
+  /// The first argument that no function accepts, from 1; 0 if Clang reports
+  /// none.
   unsigned Position = 0;
-  /// Of that argument; null if it only points to other memory.
+  /// The type of that argument; null if only its address space is wrong.
   QualType Type;
 
 public:
-  /// \p Error is Clang's message about the call.
+  /// \p Error is Clang's diagnostic for the call.
   explicit WrongCall(const Diagnostic &Error);
 
-  /// Learns from the note about one of the functions.
-  void learn(const Diagnostic &Note);
+  /// Evaluates Clang's note about one of the candidates.
+  void addNote(const Diagnostic &Note);
 
-  /// What the call gets wrong, if there are words for it; else empty.
+  /// Returns an error for specific mistakes in calls of image functions; empty
+  /// for all others.
   std::string getError() const;
-  /// Which argument does not fit, or how many there have to be; or empty.
+  /// Returns which argument is wrong, or how many are expected; empty if
+  /// unknown.
   std::string getNote() const;
 
 private:

@@ -1,4 +1,4 @@
-//===- Annotations.cpp - What programs note for other tools ---------------===//
+//===- Annotations.cpp - Remove annotate attributes -----------------------===//
 
 #include "FrontEnd/Kernels/Annotations.h"
 #include "llvm/ADT/STLExtras.h"
@@ -7,15 +7,15 @@
 
 using namespace llvm;
 
-/// Whether calls of \p F note something about their first operand.
-static bool annotates(const Function &F) {
+/// Whether \p F is an intrinsic that annotates its first operand.
+static bool isAnnotation(const Function &F) {
   return F.getIntrinsicID() == Intrinsic::var_annotation ||
          F.getIntrinsicID() == Intrinsic::ptr_annotation;
 }
 
 void KGPU::removeAnnotations(Module &M) {
   for (Function &F : make_early_inc_range(M)) {
-    if (!annotates(F))
+    if (!isAnnotation(F))
       continue;
     for (User *U : make_early_inc_range(F.users())) {
       auto *Call = cast<CallInst>(U);
@@ -25,8 +25,9 @@ void KGPU::removeAnnotations(Module &M) {
     }
     F.eraseFromParent();
   }
-  if (GlobalVariable *OfFunctions = M.getNamedGlobal("llvm.global.annotations"))
-    OfFunctions->eraseFromParent();
+  if (GlobalVariable *FunctionAnnotations =
+          M.getNamedGlobal("llvm.global.annotations"))
+    FunctionAnnotations->eraseFromParent();
   for (GlobalVariable &Text : make_early_inc_range(M.globals())) {
     if (Text.getSection() != "llvm.metadata")
       continue;

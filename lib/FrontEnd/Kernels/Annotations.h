@@ -1,7 +1,8 @@
-//===- Annotations.h - What programs note for other tools -------*- C++ -*-===//
+//===- Annotations.h - Remove annotate attributes ---------------*- C++ -*-===//
 //
-// A program may give variables, fields and functions an "annotate" attribute.
-// Clang passes the texts on in variables that no memory holds.
+// Clang emits calls of intrinsics and global variables for
+// __attribute__((annotate("..."))). Later stages don't use them, and there is
+// no memory for the strings.
 //
 //===----------------------------------------------------------------------===//
 
@@ -12,7 +13,7 @@ namespace llvm {
 class Module;
 
 namespace KGPU {
-/// Removes them: nothing behind the front end reads them.
+/// Removes all annotations of \p M.
 void removeAnnotations(Module &M);
 } // namespace KGPU
 } // namespace llvm

@@ -1,4 +1,4 @@
-//===- InitialValues.cpp - Where arrays find their first elements ---------===//
+//===- InitialValues.cpp - Legalise initial values of local variables -----===//
 
 #include "FrontEnd/Kernels/InitialValues.h"
 #include "IR/AddressSpaces.h"
@@ -9,7 +9,7 @@
 
 using namespace llvm;
 
-/// The copies from \p V, which may be reached through constant expressions.
+/// Collects the copies from \p V, also those through constant expressions.
 static void findCopies(Value &V, SmallVectorImpl<MemCpyInst *> &Copies) {
   for (User *U : V.users())
     if (auto *Copy = dyn_cast<MemCpyInst>(U))
@@ -24,18 +24,18 @@ static bool containsAddress(const Constant &C) {
          });
 }
 
-/// \p Alignment is that of \p Place: packed structures keep less than their
-/// members ask for.
-static void storeParts(IRBuilder<> &B, const DataLayout &DL, Constant &C,
-                       Value *Place, Align Alignment) {
+/// Stores \p C to \p Addr. \p Alignment is that of \p Addr: members of packed
+/// structures are less aligned than their types.
+static void storeMembers(IRBuilder<> &B, const DataLayout &DL, Constant &C,
+                         Value *Addr, Align Alignment) {
   Type *T = C.getType();
   if (!T->isAggregateType()) {
-    B.CreateAlignedStore(&C, Place, Alignment);
+    B.CreateAlignedStore(&C, Addr, Alignment);
     return;
   }
-  // All bytes: another member of a union may lie where these have none.
+  // With the padding, which may belong to another member of a union.
   if (C.isNullValue()) {
-    B.CreateMemSet(Place, B.getInt8(0),
+    B.CreateMemSet(Addr, B.getInt8(0),
                    B.getInt32(DL.getTypeAllocSize(T).getFixedSize()),
                    Alignment);
     return;
@@ -44,23 +44,23 @@ static void storeParts(IRBuilder<> &B, const DataLayout &DL, Constant &C,
   const unsigned Count =
       Struct ? Struct->getNumElements() : T->getArrayNumElements();
   for (unsigned I = 0; I != Count; ++I) {
-    Constant &Part = *C.getAggregateElement(I);
+    Constant &Member = *C.getAggregateElement(I);
     const uint64_t Offset =
         Struct ? DL.getStructLayout(Struct)->getElementOffset(I)
-               : I * DL.getTypeAllocSize(Part.getType()).getFixedSize();
-    storeParts(B, DL, Part, B.CreateConstInBoundsGEP2_32(T, Place, 0, I),
-               commonAlignment(Alignment, Offset));
+               : I * DL.getTypeAllocSize(Member.getType()).getFixedSize();
+    storeMembers(B, DL, Member, B.CreateConstInBoundsGEP2_32(T, Addr, 0, I),
+                 commonAlignment(Alignment, Offset));
   }
 }
 
-/// Constant memory is filled before any address is known.
-static void storeInitialValue(GlobalVariable &V) {
+/// Replaces copies from \p V with stores, since it contains addresses.
+static void replaceCopiesWithStores(GlobalVariable &V) {
   SmallVector<MemCpyInst *, 2> Copies;
   findCopies(V, Copies);
   Constant &Initial = *V.getInitializer();
   for (MemCpyInst *Copy : Copies) {
     IRBuilder<> B(Copy);
-    storeParts(
+    storeMembers(
         B, V.getParent()->getDataLayout(), Initial,
         B.CreateBitCast(Copy->getRawDest(), Initial.getType()->getPointerTo(
                                                 Copy->getDestAddressSpace())),
@@ -87,8 +87,8 @@ static void moveToConstantMemory(GlobalVariable &Old) {
   }
 }
 
-/// A compound literal outside of functions, whose address others hold, lies
-/// where variables without a named address space do.
+/// For compound literals at file level, whose address is taken. Variables
+/// without an address space are in global memory, too.
 static void moveToGlobalMemory(GlobalVariable &Old) {
   auto *New =
       new GlobalVariable(*Old.getParent(), Old.getValueType(), Old.isConstant(),
@@ -99,17 +99,17 @@ static void moveToGlobalMemory(GlobalVariable &Old) {
   Old.replaceAllUsesWith(ConstantExpr::getAddrSpaceCast(New, Old.getType()));
 }
 
-/// What a union's first member leaves of it, and room between members. Clang
-/// leaves them undefined, but programs read them as the zeros that the memory
-/// of constants has there.
+/// Returns \p C with zeros for undefined bytes: padding, and the rest of a
+/// union after its first member. Programs rely on that, since these bytes are 0
+/// in constant memory.
 static Constant *fillWithZeros(Constant &C) {
   if (isa<UndefValue>(C))
     return Constant::getNullValue(C.getType());
   if (!isa<ConstantStruct>(C) && !isa<ConstantArray>(C))
     return &C;
   SmallVector<Constant *, 8> Parts;
-  for (const Use &Part : C.operands())
-    Parts.push_back(fillWithZeros(*cast<Constant>(Part)));
+  for (const Use &Member : C.operands())
+    Parts.push_back(fillWithZeros(*cast<Constant>(Member)));
   if (auto *Struct = dyn_cast<StructType>(C.getType()))
     return ConstantStruct::get(Struct, Parts);
   return ConstantArray::get(cast<ArrayType>(C.getType()), Parts);
@@ -126,7 +126,7 @@ void KGPU::moveInitialValues(Module &M) {
     if (G.getName().startswith(".compoundliteral"))
       moveToGlobalMemory(G);
     else if (containsAddress(*G.getInitializer()))
-      storeInitialValue(G);
+      replaceCopiesWithStores(G);
     else if (Space == PRIVATE_ADDR_SPACE)
       moveToConstantMemory(G);
     else

@@ -1,8 +1,12 @@
-//===- InitialValues.h - Where arrays find their first elements -*- C++ -*-===//
+//===- InitialValues.h - Legalise initial values of local variables -------===//
 //
-// Clang copies constant parts of an initialiser from a variable of its own. It
-// may put that in private memory, which nobody fills, or give it addresses,
-// which nobody knows when constant memory is filled.
+// Clang initialises local arrays and structures with a copy from a constant
+// variable. This variable may be in private memory, which has no initial
+// contents, or contain addresses, which aren't known when constant memory is
+// written:
+//
+//   int a[3] = {1, 2, 3};              becomes a copy from constant memory
+//   global int *p[2] = {&x, &x + 1};   becomes a store for each element
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,9 +17,9 @@ namespace llvm {
 class Module;
 
 namespace KGPU {
-/// Moves such variables to constant memory; what holds addresses is stored
-/// part by part instead. Compound literals that keep their address go to global
-/// memory.
+/// Moves these variables to constant memory, or replaces copies from them with
+/// stores if they contain addresses. Compound literals at file level are
+/// variables, too, and move to global memory.
 void moveInitialValues(Module &M);
 } // namespace KGPU
 } // namespace llvm

@@ -1,8 +1,9 @@
-//===- KernelInfo.h - What the rest of the compiler knows of kernels ------===//
+//===- KernelInfo.h - Record the properties of kernels in the IR ----------===//
 //
-// Attribute words on functions and parameters, the nodes of opencl.kernels and
-// some named metadata, and calls at a kernel's entry that carry what its source
-// asks for. Their layout is a format: later stages and stored programs read it.
+// Later stages and runtimes get these from attribute words on functions and
+// parameters, the nodes of opencl.kernels, other named metadata, and calls of
+// intrinsics at the kernel's entry. This is a stable format, since stored
+// programs contain it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,8 +19,8 @@ class FunctionDecl;
 class OpenCLAnalysis;
 struct FrontEndOptions;
 
-/// Writes all of it into the generator's module. \p Functions are those with a
-/// body, in the order of the source.
+/// Adds the properties to the generator's module, and lowers the parameters of
+/// kernels. \p Functions are those with a body, in source order.
 void describeKernels(const FrontEndOptions &Options,
                      const OpenCLAnalysis &Analysis, CodeGenerator &Generator,
                      ArrayRef<FunctionDecl *> Functions);

@@ -1,4 +1,4 @@
-//===- KernelParameters.cpp - Parameters as the runtime passes them -------===//
+//===- KernelParameters.cpp - Lower kernel parameters ---------------------===//
 
 #include "FrontEnd/Kernels/KernelParameters.h"
 #include "IR/AddressSpaces.h"
@@ -26,15 +26,15 @@ static Type *getPassedType(const Argument &A) {
   return A.getType();
 }
 
-/// The value that the kernel's code knows, made from what is passed.
-static Value *createOriginal(IRBuilder<> &B, const Argument &Old,
-                             Argument &New) {
+/// Returns the value of \p Old, converted from \p New.
+static Value *convertArgument(IRBuilder<> &B, const Argument &Old,
+                              Argument &New) {
   if (Old.getType() == New.getType())
     return &New;
   if (!Old.hasByValAttr())
     return B.CreateIntToPtr(&New, Old.getType(), Old.getName());
 
-  // The kernel may write to its copy.
+  // A copy, since the kernel may write to it.
   const DataLayout &Layout = Old.getParent()->getParent()->getDataLayout();
   Type *Struct = Old.getParamByValType();
   const Align Alignment =
@@ -64,18 +64,19 @@ Function *KGPU::lowerKernelParameters(Function &Kernel) {
       New->removeParamAttrs(A.getArgNo(),
                             AttributeFuncs::typeIncompatible(A.getType()));
 
-  // The new entry ends where the old code begins.
+  // The new entry block converts the arguments, and ends with the code of the
+  // old one, or a call of \p Kernel.
   const bool IsCalled = !Kernel.use_empty();
   BasicBlock *Entry = BasicBlock::Create(New->getContext(), "entry", New);
   IRBuilder<> B(Entry);
-  SmallVector<Value *, 8> Originals;
+  SmallVector<Value *, 8> OldValues;
   for (Argument &Old : Kernel.args()) {
     Argument &Passed = *New->getArg(Old.getArgNo());
     Passed.setName(Old.getName());
-    Originals.push_back(createOriginal(B, Old, Passed));
+    OldValues.push_back(convertArgument(B, Old, Passed));
   }
   if (IsCalled) {
-    CallInst *Call = B.CreateCall(&Kernel, Originals);
+    CallInst *Call = B.CreateCall(&Kernel, OldValues);
     Call->setCallingConv(Kernel.getCallingConv());
     Call->setAttributes(Kernel.getAttributes());
     B.CreateRetVoid();
@@ -85,7 +86,7 @@ Function *KGPU::lowerKernelParameters(Function &Kernel) {
   }
 
   for (Argument &Old : Kernel.args())
-    Old.replaceAllUsesWith(Originals[Old.getArgNo()]);
+    Old.replaceAllUsesWith(OldValues[Old.getArgNo()]);
   BasicBlock &First = Kernel.getEntryBlock();
   New->setSubprogram(Kernel.getSubprogram());
   Kernel.setSubprogram(nullptr);

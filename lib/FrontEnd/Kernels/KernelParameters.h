@@ -1,8 +1,12 @@
-//===- KernelParameters.h - Parameters as the runtime passes them ---------===//
+//===- KernelParameters.h - Lower kernel parameters -------------*- C++ -*-===//
 //
-// Clang gives a kernel's structures in private memory, which no runtime can
-// fill, and its samplers and queues as pointers to opaque objects. The runtime
-// writes structures to global memory, and a sampler or queue as one number.
+// Clang passes structures to kernels in private memory, which a runtime can't
+// write, and samplers and queues as pointers to opaque types. The runtime
+// passes structures in global memory, samplers as 32-bit and queues as 16-bit
+// integers:
+//
+//   void @k(%struct.S* byval(%struct.S) %s, %opencl.sampler_t* %t)
+//   void @k(%struct.S addrspace(1)* %s, i32 %t)
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,8 +18,9 @@ class Function;
 
 namespace KGPU {
 
-/// Gives \p Kernel such parameters. The result takes its name and place; where
-/// other functions call the kernel, the old function stays behind for them.
+/// Returns the kernel with lowered parameters, which replaces \p Kernel. If
+/// other functions call \p Kernel, it remains as an internal function, which
+/// the new kernel calls.
 Function *lowerKernelParameters(Function &Kernel);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- BuiltinDeclarations.cpp - Declares built-in functions on demand ----===//
+//===- BuiltinDeclarations.cpp - Declare built-in functions on demand -----===//
 
 #include "FrontEnd/Language/BuiltinDeclarations.h"
 #include "Support/Recovery.h"
@@ -152,13 +152,13 @@ BuiltinDeclarations::getPrototype(const BuiltinFunction &Function) {
   const Prototype Known = Prototypes.lookup(Key);
   if (!Known.Type.isNull())
     return Known;
-  // Its types may be looked up in turn, which moves the map's entries.
   const Prototype New = createPrototype(Function);
   return Prototypes[Key] = New;
 }
 
-// Clang looks for some thirty attributes at each call. Without any, it knows at
-// once; CalledBuiltins gives the function its name in the module.
+// Adds no attribute for the name in the module, which CalledBuiltins provides:
+// Clang searches for some thirty attributes at each call, which is fast if
+// there are none.
 FunctionDecl *BuiltinDeclarations::declareOne(IdentifierInfo &Name,
                                               const BuiltinFunction &Function) {
   ASTContext &C = Context;
@@ -171,18 +171,19 @@ FunctionDecl *BuiltinDeclarations::declareOne(IdentifierInfo &Name,
   if (Function.Variadic)
     Result->addAttr(
         FormatAttr::CreateImplicit(C, &C.Idents.get("printf"), 1, 2));
-  Rows[Result] = &Function;
+  Builtins[Result] = &Function;
   return Result;
 }
 
-void BuiltinDeclarations::declareAgain(FunctionDecl &Own,
-                                       const FunctionDecl &Builtin) {
+void BuiltinDeclarations::redeclare(FunctionDecl &Redeclaration,
+                                    const FunctionDecl &Builtin) {
   const BuiltinFunction *Function = getBuiltin(&Builtin);
-  Own.addAttr(AsmLabelAttr::CreateImplicit(Context, Function->getName(), true));
-  Rows[&Own] = Function;
+  Redeclaration.addAttr(
+      AsmLabelAttr::CreateImplicit(Context, Function->getName(), true));
+  Builtins[&Redeclaration] = Function;
 }
 
-FunctionDecl *BuiltinDeclarations::declareUnknown(IdentifierInfo &Name) {
+FunctionDecl *BuiltinDeclarations::declareUnavailable(IdentifierInfo &Name) {
   auto *Result = FunctionDecl::Create(
       Context, Context.getTranslationUnitDecl(), SourceLocation(),
       SourceLocation(), &Name, Context.getFunctionNoProtoType(Context.IntTy),

@@ -1,7 +1,7 @@
-//===- BuiltinDeclarations.h - Declares built-in functions on demand ------===//
+//===- BuiltinDeclarations.h - Declare built-in functions on demand -------===//
 //
-// A compile pays for the built-in functions that the program calls, not for the
-// 12,000 that exist.
+// There are 12,000 built-in functions. A compile only creates Clang's
+// declarations for those with names that the program uses.
 //
 //===----------------------------------------------------------------------===//
 
@@ -23,36 +23,38 @@ class BuiltinDeclarations {
   Sema &S;
   ASTContext &Context;
   const bool Is64Bit, HasGeneric;
-  llvm::DenseMap<const FunctionDecl *, const BuiltinFunction *> Rows;
+  llvm::DenseMap<const FunctionDecl *, const BuiltinFunction *> Builtins;
   llvm::DenseMap<const BuiltinTypeCode *, QualType> Types;
-  /// What functions of the same type share.
+  /// Shared by all functions with the same signature.
   struct Prototype {
     QualType Type;
     ArrayRef<ParmVarDecl *> Params;
   };
-  /// By the number of the signature, and whether more arguments may follow.
+  /// By the index of the signature, and whether the function is variadic.
   llvm::DenseMap<std::pair<unsigned, unsigned>, Prototype> Prototypes;
   llvm::DenseMap<const IdentifierInfo *, ArrayRef<FunctionDecl *>> Families;
 
 public:
   BuiltinDeclarations(Sema &S, bool Is64Bit);
 
-  /// All functions of \p Family, which the program calls \p Name, that this
-  /// language version can call.
+  /// Returns the declarations of the functions in \p Family, with the name
+  /// \p Name. Omits those with generic pointers if the language version has
+  /// none.
   ArrayRef<FunctionDecl *> declare(IdentifierInfo &Name,
                                    const BuiltinFamily &Family);
 
-  /// Makes \p Own another declaration of the function that \p Builtin declares.
-  void declareAgain(FunctionDecl &Own, const FunctionDecl &Builtin);
+  /// Makes \p Redeclaration another declaration of the function \p Builtin.
+  void redeclare(FunctionDecl &Redeclaration, const FunctionDecl &Builtin);
 
-  /// Takes any arguments, for calls that are wrong anyway.
-  FunctionDecl *declareUnknown(IdentifierInfo &Name);
+  /// Declares a function with any arguments, for calls that are errors.
+  FunctionDecl *declareUnavailable(IdentifierInfo &Name);
 
-  /// The built-in function that \p Function declares, or null.
+  /// Returns the built-in function that \p Function declares, or null.
   const BuiltinFunction *getBuiltin(const FunctionDecl *Function) const {
-    return Rows.lookup(Function);
+    return Builtins.lookup(Function);
   }
-  /// The built-in function with the name and the type of \p Function, or null.
+  /// Returns the built-in function with the same name and type as \p Function,
+  /// or null.
   const BuiltinFunction *findSame(const FunctionDecl &Function);
 
 private:

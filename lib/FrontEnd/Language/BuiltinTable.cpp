@@ -1,4 +1,4 @@
-//===- BuiltinTable.cpp - The built-in functions as data ------------------===//
+//===- BuiltinTable.cpp - Table of the built-in functions -----------------===//
 
 #include "FrontEnd/Language/BuiltinTable.h"
 #include "Chip/TargetFeatures.h"

@@ -1,11 +1,11 @@
-//===- BuiltinTable.h - The built-in functions as data --------------------===//
+//===- BuiltinTable.h - Table of the built-in functions ---------*- C++ -*-===//
 //
-// A program calls a family by its plain name; overload resolution picks one of
-// its functions, which keeps its own mangled name from there to the end of the
-// compiler. tables/builtins.txt explains the columns.
+// Programs call a family by its name, and overload resolution selects one of
+// its functions. All later stages identify that function by its mangled name.
+// tables/builtins.txt describes the columns.
 //
-// Functions with a size_t parameter exist twice, for 32-bit and for 64-bit
-// programs.
+// Functions with a size_t parameter are in the table twice, for 32-bit and
+// 64-bit programs.
 //
 //===----------------------------------------------------------------------===//
 
@@ -40,8 +40,8 @@ enum class BuiltinElement : uint8_t {
 #include "clang/Basic/OpenCLImageTypes.def"
 };
 
-/// The address space that a pointer names; unnamed it is the default of the
-/// language version.
+/// The address space of a pointer. Unnamed is the default of the language
+/// version.
 enum class BuiltinPointer : uint8_t {
   None,
   Unnamed,
@@ -56,14 +56,14 @@ struct BuiltinTypeCode {
   BuiltinElement Element;
   uint8_t Width; ///< Elements of a vector, 1 for a scalar.
   BuiltinPointer Pointer;
-  bool Const, Volatile, Atomic; ///< What the pointer leads to.
+  bool Const, Volatile, Atomic; ///< Of the pointee.
 };
 
-/// What a call needs, besides an overload.
+/// The requirements for calls of a family.
 struct BuiltinCondition {
-  uint16_t Version;
-  Extension Enabled; ///< By pragma.
-  int16_t Feature;   ///< Of the chip, or -1.
+  uint16_t Version;  ///< The first version of OpenCL C.
+  Extension Enabled; ///< The extension to enable by pragma.
+  int16_t Feature;   ///< The feature of the chip, or -1.
 };
 
 struct BuiltinFunction {
@@ -72,11 +72,11 @@ struct BuiltinFunction {
   uint16_t Family;
   uint8_t NumParams;
   bool Variadic;
-  bool Shared; ///< It asks about other lanes, or they notice when it is called.
-  bool Whole;  ///< The library's body takes the vectors, not their elements.
+  bool Shared; ///< Communicates or synchronises with other lanes.
+  bool Whole;  ///< Its function in the library takes vectors, not elements.
 
   llvm::StringRef getName() const;
-  /// What programs call.
+  /// Returns the name in the source.
   llvm::StringRef getFamilyName() const;
   const BuiltinTypeCode &getResultType() const { return getType(0); }
   const BuiltinTypeCode &getParamType(unsigned I) const {
@@ -91,9 +91,10 @@ private:
 struct BuiltinFamily {
   uint32_t NameOffset;
   uint16_t First64, First32;
-  uint16_t Count; ///< 0 when the front end has rules of its own for the calls.
+  uint16_t Count;
   uint8_t ConditionNumber;
-  /// Numbers become floats, unless there are only halves among them.
+  /// Scalar arguments are converted to float, unless there is a half among them
+  /// and no float.
   bool TakesFloats;
 
   llvm::StringRef getName() const;
@@ -106,9 +107,9 @@ llvm::ArrayRef<BuiltinFamily> getBuiltinFamilies();
 const BuiltinFamily *findBuiltinFamily(llvm::StringRef Name);
 const BuiltinFunction *findBuiltinFunction(llvm::StringRef Name);
 
-/// Whether \p Name is none of the language's own. A program that declares a
-/// function of such a name may have its body in another source: what it means
-/// is known at the link.
+/// Whether \p Name is that of an internal routine, such as __divdi3, instead
+/// of a function of the language. A program that declares such a function may
+/// define it in another source, so that only the link can resolve it.
 inline bool isNameOfRoutine(llvm::StringRef Name) {
   return Name.startswith("_") && !Name.startswith("_Z");
 }

@@ -1,4 +1,4 @@
-//===- Extensions.cpp - The OpenCL extensions and who has them ------------===//
+//===- Extensions.cpp - OpenCL extensions and their support ---------------===//
 
 #include "FrontEnd/Language/Extensions.h"
 #include "Chip/TargetFeatures.h"

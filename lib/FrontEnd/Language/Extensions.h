@@ -1,9 +1,8 @@
-//===- Extensions.h - The OpenCL extensions and who has them --------------===//
+//===- Extensions.h - OpenCL extensions and their support -------*- C++ -*-===//
 //
-// Three questions that are easily mixed up: does the target support an
-// extension, has the program enabled it by pragma, and is it part of the
-// language version anyway? A set answers the first two; the rest stands in the
-// extension's row.
+// An extension may be supported by the chip, enabled by the program, and part
+// of the language version, independently of each other. An OpenCLExtensionSet
+// contains the supported or the enabled ones, and ExtensionInfo the versions.
 //
 //===----------------------------------------------------------------------===//
 
@@ -38,8 +37,8 @@ public:
 struct ExtensionInfo {
   llvm::StringLiteral Name;
   uint16_t FirstVersion;
-  uint16_t LastVersion; ///< Newer versions ignore the pragma.
-  uint16_t CoreVersion; ///< 0 when no version has it built in.
+  uint16_t LastVersion; ///< The last one with the pragma.
+  uint16_t CoreVersion; ///< The first that includes it, or 0.
 
   bool isPragmaAccepted(unsigned Version) const {
     return Version >= FirstVersion && Version <= LastVersion;
@@ -54,7 +53,7 @@ llvm::ArrayRef<ExtensionInfo> getExtensions();
 const ExtensionInfo &getInfo(Extension E);
 llvm::Optional<Extension> findExtension(llvm::StringRef Name);
 
-/// What the current chip supports.
+/// Returns the extensions that the current chip supports.
 OpenCLExtensionSet getSupportedExtensions();
 
 } // namespace clang

@@ -1,8 +1,8 @@
-//===- KernelHeader.h - What every program sees before its first line -----===//
+//===- KernelHeader.h - Predefined macros of OpenCL C -----------*- C++ -*-===//
 //
-// Only macros stand in a header text. Types, constants and functions of the
-// language are declared when a program first names them, see LanguageTypes.h
-// and BuiltinDeclarations.h.
+// The kernel header only contains macros. Types, constants and functions of the
+// language are declared when a program first uses their name: see
+// LanguageTypes.h and BuiltinDeclarations.h.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,4 +1,4 @@
-//===- LanguageTypes.cpp - OpenCL's type names and constants on demand ----===//
+//===- LanguageTypes.cpp - Declare types and constants on demand ----------===//
 
 #include "FrontEnd/Language/LanguageTypes.h"
 #include "clang/AST/ASTContext.h"
@@ -19,11 +19,11 @@ struct Constant {
 };
 
 struct Enumeration {
-  llvm::StringLiteral Name; ///< Empty for a group that is no type of its own.
+  llvm::StringLiteral Name; ///< Empty for constants without a type.
   ArrayRef<Constant> Constants;
 };
 
-/// Fields of the sampler word, by their lowest bits.
+/// The lowest bits of the fields in a sampler's value.
 enum { AddressBit = 0, NormalizedBit = 3, FilterBit = 4, MipFilterBit = 6 };
 
 constexpr Constant ChannelOrders[] = {
@@ -35,7 +35,7 @@ constexpr Constant ChannelOrders[] = {
     {"CLK_ABGR", 0xD},   {"CLK_DEPTH", 0xE},     {"CLK_sRGB", 0xF},
     {"CLK_sRGBx", 0x10}, {"CLK_sRGBA", 0x11},    {"CLK_sBGRA", 0x12}};
 
-/// No image has them, but programs ask.
+/// No image has these formats, but programs compare with them.
 constexpr Constant ForeignFormats[] = {{"CLK_DEPTH_STENCIL", 0x10BE},
                                        {"CLK_UNORM_INT24", 0x10DF}};
 
@@ -188,7 +188,8 @@ static NamedDecl *createConstant(ASTContext &C, const IdentifierInfo &Name) {
 // Types
 //===----------------------------------------------------------------------===//
 
-/// A name of the language that no program may use as a type.
+/// Returns an incomplete structure, so that uses of the type are errors that
+/// contain \p TagName.
 static QualType createUnusable(ASTContext &C, const Twine &TagName) {
   SmallString<64> Storage;
   RecordDecl *Tag = RecordDecl::Create(
@@ -217,35 +218,38 @@ static QualType getElementType(ASTContext &C, StringRef Name) {
       .Default(QualType());
 }
 
-/// float4, but also the names that are kept free for later: bool2, float5,
-/// quad3.
+/// Returns the type of names such as float4. Reserved names, such as bool2,
+/// float5 and quad3, are types that can't be used.
 static QualType getVectorType(ASTContext &C, StringRef Name,
                               bool HasWideVectors) {
   const StringRef Element = Name.rtrim("0123456789");
   unsigned Width;
   if (Name.drop_front(Element.size()).getAsInteger(10, Width))
     return QualType();
-  const bool Usual =
+  const bool IsUsual =
       Width == 2 || Width == 3 || Width == 4 || Width == 8 || Width == 16;
   const QualType Type = getElementType(C, Element);
-  if (Element == "double" && Usual)
+  if (Element == "double" && IsUsual)
     return createUnusable(C, "__Unsupported_Type__Do_not_use_" + Name +
                                  "_on_this_device");
   if (!Type.isNull()) {
-    const bool Long = Element.endswith("long");
-    if (Usual || (HasWideVectors && (Width == 32 || (Width == 64 && !Long))))
+    const bool IsLong = Element.endswith("long");
+    if (IsUsual ||
+        (HasWideVectors && (Width == 32 || (Width == 64 && !IsLong))))
       return C.getExtVectorType(Type, Width);
-    if (Width == 64 && Long)
+    if (Width == 64 && IsLong)
       return QualType();
   }
-  const bool Kept = !Type.isNull() || Element == "double" || Element == "quad";
-  if ((Kept && Width >= 2 && (Width <= 16 || Width == 32 || Width == 64)) ||
-      (Element == "bool" && Usual && Width != 3))
+  const bool IsReserved =
+      !Type.isNull() || Element == "double" || Element == "quad";
+  if ((IsReserved && Width >= 2 &&
+       (Width <= 16 || Width == 32 || Width == 64)) ||
+      (Element == "bool" && IsUsual && Width != 3))
     return createReserved(C, Name);
   return QualType();
 }
 
-/// float4x4 and the like.
+/// Whether \p Name is a reserved matrix type, such as float4x4.
 static bool isMatrixName(StringRef Name) {
   if (!Name.consume_front("float") && !Name.consume_front("double"))
     return false;
@@ -277,7 +281,7 @@ static QualType getLanguageType(ASTContext &C, const IdentifierInfo &Id,
   if (isDigit(Name.back()))
     return isMatrixName(Name) ? createReserved(C, Name)
                               : getVectorType(C, Name, HasWideVectors);
-  // The scalar types without a keyword.
+  // Unsigned scalars: the other scalar types are keywords.
   if (Name.startswith("u") && !getElementType(C, Name).isNull())
     return getElementType(C, Name);
   const QualType Known =
@@ -290,7 +294,7 @@ static QualType getLanguageType(ASTContext &C, const IdentifierInfo &Id,
     return Known;
   if (Name == "kstr_box_size_t")
     return C.getExtVectorType(C.FloatTy, 2);
-  // Clang wants it in memory.
+  // A structure, since Clang passes it to enqueue_kernel by address.
   if (Name == "ndrange_t")
     return createStructure(C, "_ndrange_t", {"words"},
                            C.getExtVectorType(C.UnsignedIntTy, 16));
@@ -314,7 +318,7 @@ NamedDecl *clang::declareLanguageName(Sema &S, const IdentifierInfo &Name,
   const QualType Type = getLanguageType(C, Name, HasWideVectors);
   if (!Type.isNull()) {
     TypedefDecl *Typedef = C.buildImplicitTypedef(Type, Name.getName());
-    // Lets messages call a vector type by its name.
+    // Diagnostics then use the name of the vector type.
     if (Type->isExtVectorType())
       S.ExtVectorDecls.push_back(Typedef);
     Result = Typedef;
@@ -326,12 +330,12 @@ NamedDecl *clang::declareLanguageName(Sema &S, const IdentifierInfo &Name,
   return Result;
 }
 
-void clang::forEachLanguageName(llvm::function_ref<void(StringRef)> See) {
+void clang::forEachLanguageName(llvm::function_ref<void(StringRef)> Visit) {
   for (const Enumeration &E : Enumerations)
     for (const Constant &C : E.Constants)
-      See(C.Name);
+      Visit(C.Name);
   for (const char *Element : {"char", "uchar", "short", "ushort", "int", "uint",
                               "long", "ulong", "half", "float"})
     for (const char *Width : {"2", "3", "4", "8", "16"})
-      See((Twine(Element) + Width).str());
+      Visit((Twine(Element) + Width).str());
 }

@@ -1,7 +1,7 @@
-//===- LanguageTypes.h - OpenCL's type names and constants on demand ------===//
+//===- LanguageTypes.h - Declare types and constants on demand --*- C++ -*-===//
 //
 // The language reserves some 250 type names and defines 100 constants. A
-// program names a handful, so each is declared when it is first looked up.
+// program uses a few, so that each is declared when it is first looked up.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,13 +15,14 @@ class NamedDecl;
 class Sema;
 
 /// Declares \p Name in the outermost scope of \p S if it is a type or constant
-/// of the language; null otherwise. To be asked once for each name.
-/// \p HasWideVectors adds vectors of 32 and 64 elements.
+/// of the language. Returns null for all other names. May only be called once
+/// for each name. \p HasWideVectors adds vectors of 32 and 64 elements.
 NamedDecl *declareLanguageName(Sema &S, const IdentifierInfo &Name,
                                bool HasWideVectors);
 
-/// The names that a program is likely to mean.
-void forEachLanguageName(llvm::function_ref<void(llvm::StringRef)> See);
+/// Calls \p Visit for the constants and vector types, as candidates for typo
+/// correction.
+void forEachLanguageName(llvm::function_ref<void(llvm::StringRef)> Visit);
 
 } // namespace clang
 

@@ -1,21 +1,21 @@
-//===- ObjectTypes.cpp - Images, samplers, events and the like ------------===//
+//===- ObjectTypes.cpp - Opaque types: images, samplers, events -----------===//
 
 #include "FrontEnd/Language/ObjectTypes.h"
 
 using namespace clang;
 using namespace llvm::KGPU;
 
-static constexpr AttributeFlag Unmarked = AttributeFlag(0);
+static constexpr AttributeFlag NoAttribute = AttributeFlag(0);
 
-static constexpr ObjectType Image1d{"image1d_t", 1, Unmarked},
-    Image1dBuffer{"image1d_buffer_t", 2, Unmarked},
-    Image1dArray{"image1d_array_t", 3, Unmarked},
-    Image2d{"image2d_t", 4, Unmarked},
-    Image2dArray{"image2d_array_t", 5, Unmarked},
-    Image3d{"image3d_t", 6, Unmarked}, Sampler{"sampler_t", 7, Unmarked},
-    Event{"event_t", 8, Unmarked}, ClkEvent{"clk_event_t", 8, Unmarked},
-    Image2dDepth{"image2d_depth_t", 9, Unmarked},
-    Image2dArrayDepth{"image2d_array_depth_t", 10, Unmarked},
+static constexpr ObjectType Image1d{"image1d_t", 1, NoAttribute},
+    Image1dBuffer{"image1d_buffer_t", 2, NoAttribute},
+    Image1dArray{"image1d_array_t", 3, NoAttribute},
+    Image2d{"image2d_t", 4, NoAttribute},
+    Image2dArray{"image2d_array_t", 5, NoAttribute},
+    Image3d{"image3d_t", 6, NoAttribute}, Sampler{"sampler_t", 7, NoAttribute},
+    Event{"event_t", 8, NoAttribute}, ClkEvent{"clk_event_t", 8, NoAttribute},
+    Image2dDepth{"image2d_depth_t", 9, NoAttribute},
+    Image2dArrayDepth{"image2d_array_depth_t", 10, NoAttribute},
     WeightImage{"kstr_weight_image_t", 11, AttrWeightImage},
     BVHImage{"kstr_image_bvh_t", 12, AttrBVHImage},
     Queue{"queue_t", 13, AttrQueue}, Tensor{"kstr_tensor_t", 14, AttrTensor},
