@@ -9,7 +9,8 @@
 #include "llvm/IR/Verifier.h"
 #include "llvm/Support/raw_ostream.h"
 
-/// Options for a chip of the newest family, which then is the current one.
+/// Returns options for \p Chip, and makes it the current one. The default is of
+/// the newest generation.
 inline clang::FrontEndOptions
 makeOptions(unsigned Version,
             KGPUPointerWidths Widths = KGPUPointerWidths::Device32App32,
@@ -21,7 +22,7 @@ makeOptions(unsigned Version,
   return Options;
 }
 
-/// The build log, with what the verifier says about the module.
+/// Returns the build log, followed by the errors of the IR verifier.
 inline std::string compile(llvm::StringRef Source,
                            const clang::FrontEndOptions &Options) {
   llvm::KContext Context;

@@ -1,4 +1,4 @@
-// What a program sees besides its own text, and how a compile ends.
+// Predefined macros and headers in memory; concurrent and abandoned compiles.
 
 #include "Compile.h"
 #include "Support/Recovery.h"
@@ -83,7 +83,7 @@ TEST(Macros, RemovalsFollowDefinitions) {
             "");
 }
 
-TEST(Macros, MeetThoseOfTheProgram) {
+TEST(Macros, ConflictWithProgramMacros) {
   const auto Expect = [](const char *Source, const char *Definition,
                          const char *Message) {
     clang::FrontEndOptions Options = makeOptions(200);
@@ -97,7 +97,7 @@ TEST(Macros, MeetThoseOfTheProgram) {
          ":9: note: previous definition is here\n#define __FLT_DIG__ 6");
   Expect("int f(atomic_int *x) { return ATOMIC_VAR_INIT(x); }", "A",
          "note: expanded from macro 'ATOMIC_VAR_INIT'");
-  // The header comes behind the command line.
+  // The kernel header is read after the macros of the command line.
   const char *Value =
       "#if FLT_DIG == 6 && __FLT_DIG__ == 7\n#error right\n#endif";
   Expect(Value, "FLT_DIG=7", "FLT_DIG' macro redefined");
@@ -106,7 +106,7 @@ TEST(Macros, MeetThoseOfTheProgram) {
          "A", "error: right");
 }
 
-TEST(Headers, ComeFromMemoryByTheirNames) {
+TEST(Headers, AreFoundByName) {
   clang::FrontEndOptions Options = makeOptions(200);
   Options.Headers = {{"a.h", "int first;"},
                      {"a.h", "#error second"},
@@ -119,13 +119,13 @@ TEST(Headers, ComeFromMemoryByTheirNames) {
         << Name;
   EXPECT_NE(compile("#include \"dir/b.h\"", Options).find("dir/b.h:1:9: error"),
             std::string::npos);
-  // Again what every program has included already.
+  // The kernel header can be included, but every program has it already.
   EXPECT_EQ(compile("#include \"x/__Z36kstrm_internazlied_cl_kernel_min.h\"",
                     Options),
             "");
 }
 
-TEST(Headers, FindTheirNeighbours) {
+TEST(Headers, IncludeEachOther) {
   clang::FrontEndOptions Options = makeOptions(200);
   Options.Headers = {{"top.h", "int top;"},
                      {"same.h", "int outer;"},
@@ -142,7 +142,7 @@ TEST(Headers, FindTheirNeighbours) {
             "");
 }
 
-TEST(Headers, LieInTheWorkingDirectory) {
+TEST(Headers, AreFoundInWorkingDirectory) {
   const char *Name = "header-of-a-test.h";
   std::ofstream(Name) << "int here;";
   clang::FrontEndOptions Options = makeOptions(200);
@@ -154,7 +154,7 @@ TEST(Headers, LieInTheWorkingDirectory) {
   std::remove(Name);
 }
 
-TEST(Compile, ThreadsDoNotMeet) {
+TEST(Compile, ThreadsAreIndependent) {
   const char *Source =
       "#pragma OPENCL EXTENSION cl_kstr_scheduler_hint : enable\n"
       "__attribute__((kstr_scheduler_hint(1))) kernel void k(global float4 *p)"
@@ -191,7 +191,7 @@ TEST(Compile, ThreadsDoNotMeet) {
 }
 
 namespace {
-/// Ends the request as soon as something is written.
+/// The first write to this stream aborts the request.
 struct FailingStream : raw_ostream {
   FailingStream() : raw_ostream(/*unbuffered=*/true) {}
   void write_impl(const char *, size_t) override {

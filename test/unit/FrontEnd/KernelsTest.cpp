@@ -1,5 +1,5 @@
-// Every kernel of test/kernels compiles to valid IR in each language version
-// that has what it uses, for 32-bit and for 64-bit programs.
+// Compiles all kernels in test/kernels in each language version that supports
+// them, for 32-bit and 64-bit programs, and verifies the IR.
 
 #include "Compile.h"
 #include "llvm/ADT/StringMap.h"
@@ -11,7 +11,8 @@
 
 using namespace llvm;
 
-/// The first version that has what a kernel uses, by the options in an index.
+/// Derives the first language version of each kernel from the options in an
+/// index.
 static void readVersions(StringRef File, StringMap<unsigned> &Result) {
   auto Text = MemoryBuffer::getFile(File);
   const json::Value Index = cantFail(json::parse((*Text)->getBuffer()));

@@ -1,5 +1,5 @@
-// What the build log says about wrong programs. An expected text of "" means
-// that the program is right.
+// Errors and warnings in the build log. An expected text of "" means that the
+// program has none.
 
 #include "Compile.h"
 #include "gtest/gtest.h"
@@ -192,7 +192,7 @@ TEST(Messages, Kernels) {
   });
 }
 
-// Only programs with 64-bit pointers have the type.
+// __int128 only exists in programs with 64-bit pointers.
 TEST(Messages, WideArguments) {
   EXPECT_NE(compile("kernel void k(__int128 x) {}",
                     makeOptions(200, KGPUPointerWidths::Device64App64))
@@ -441,7 +441,7 @@ TEST(Messages, SubGroupsComeWithAVersion) {
   }
 }
 
-TEST(Messages, BlocksHaveKnownCode) {
+TEST(Messages, BlocksHaveKnownFunctions) {
   check({
       {200,
        "int f(int x) { int (^b)(int) = ({ ^(int x) { return x; }; });"
@@ -468,8 +468,9 @@ TEST(Messages, WrongCallsAnywhere) {
         << Body;
 }
 
-// The type that ndrange_1D returns is looked up while its declaration is made.
-// With any number of names in use, the second call finds the declaration again.
+// Declaring ndrange_1D looks up the type that it returns, which may resize
+// tables of names. The second call has to find the declaration, however many
+// names are in use.
 TEST(Messages, ManyNames) {
   std::string Sizes = "0";
   for (const char *Element : {"char", "uchar", "short", "ushort", "int", "uint",
@@ -556,7 +557,7 @@ TEST(Messages, OwnDeclarationsOfBuiltins) {
   });
 }
 
-TEST(Messages, WhatOthersAccept) {
+TEST(Messages, CodeThatClangRejects) {
   check({
       {200, "void f(global __read_only float *p) {}",
        "warning: access qualifier can only be used for pipe and image type"},
@@ -568,7 +569,8 @@ TEST(Messages, WhatOthersAccept) {
        "kernel void k(read_only pipe int p, global int *o) { int x;"
        "if ((read_pipe(p, &x)) == 0) o[0] = (to_local(o) == 0); }",
        ""},
-      // Clang drops what it takes for a wrong cast; the second one hides in it.
+      // Clang drops expressions with invalid casts. The inner cast is only
+      // found when the program is parsed again.
       {200,
        "#define LOCAL(p) ((local int *)(global int *)p)\n"
        "int f(constant int *p) { return *LOCAL(p) + LOCAL(p)[1]; }",
@@ -603,7 +605,7 @@ TEST(Messages, UndeclaredNames) {
           "part.cl:20:18: error: use of undeclared identifier 'a'"}});
 }
 
-// The options that Clang would suggest are not to be had here.
+// Diagnostics must not suggest Clang's options, which users can't set.
 TEST(Messages, NoForeignOptions) {
   std::string Macros = "#define M0 none\n";
   for (int I = 1; I != 12; ++I)
@@ -629,7 +631,7 @@ TEST(Messages, CountAndSeverity) {
   Options.WarningsAsErrors = true;
   EXPECT_NE(compile(Source, Options).find("error: expression result unused"),
             std::string::npos);
-  // Clang warns of a float for %f, which is right here.
+  // Clang expects a double for %f, but a float is valid in OpenCL C.
   EXPECT_EQ(compile("kernel void k(float f, float4 v) {"
                     " printf(\"%f %v4f\", f, v); }",
                     Options),
