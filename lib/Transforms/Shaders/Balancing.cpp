@@ -1,8 +1,10 @@
-//===- Balancing.cpp - Even work for the units of the GPU -----------------===//
+//===- Balancing.cpp - Balance reads between texture and memory unit ------===//
 //
-// Some reads of images can be done by the texture unit or by the memory unit.
-// In each part of a shader that its pixels run through together, they go where
-// there is less to do.
+// Both the texture unit and the memory unit can read images that the shader
+// doesn't write, and the units work concurrently. For each set of
+// control-equivalent blocks, this pass estimates the load of memory unit,
+// texture unit and ALU. It moves the reads of a resource to the other unit if
+// that makes the loads more equal.
 //
 //===----------------------------------------------------------------------===//
 
@@ -29,14 +31,15 @@ using namespace llvm::KGPU;
 static cl::opt<bool> Disable("disableIB",
                              cl::desc("Disable Intrinsic Balancing."));
 static cl::opt<unsigned>
-    MostReads("candidateGroupSize", cl::init(~0u),
-              cl::desc("Override the candidate group size"));
+    MaxGroupSize("candidateGroupSize", cl::init(~0u),
+                 cl::desc("Override the candidate group size"));
 enum Scheme { PostDominators, WholeFunction, SingleBlocks };
 static cl::opt<unsigned> TheScheme("IBBalancingScheme",
                                    cl::init(PostDominators),
                                    cl::desc("balancing scheme"));
-static cl::opt<bool> KeepShared("disableIBUniformISAM", cl::init(true),
-                                cl::desc("Disable balancing for uniform isam"));
+static cl::opt<bool>
+    KeepUniformReads("disableIBUniformISAM", cl::init(true),
+                     cl::desc("Disable balancing for uniform isam"));
 
 namespace llvm {
 class IntrinsicBalancing : public FunctionPass {
@@ -56,21 +59,22 @@ FunctionPass *llvm::createIntrinsicBalancingPass() {
 }
 
 //===----------------------------------------------------------------------===//
-// Blocks that belong together
+// Scopes: blocks that are balanced together
 //===----------------------------------------------------------------------===//
 
 using Scope = SmallVector<BasicBlock *, 16>;
 
-/// Blocks that run whenever \p First does.
-static Scope getSameControl(BasicBlock &First, const DominatorTree &Dominators,
-                            const PostDominatorTree &After,
-                            SmallPtrSetImpl<const BasicBlock *> &Placed) {
+/// The blocks that are control-equivalent to \p First and in no other scope.
+static Scope
+getControlEquivalent(BasicBlock &First, const DominatorTree &Dominators,
+                     const PostDominatorTree &PDT,
+                     SmallPtrSetImpl<const BasicBlock *> &Assigned) {
   Scope S;
-  for (const DomTreeNode *Node = After.getNode(&First);
+  for (const DomTreeNode *Node = PDT.getNode(&First);
        Node && Node->getBlock() &&
        Dominators.dominates(&First, Node->getBlock());
        Node = Node->getIDom())
-    if (Placed.insert(Node->getBlock()).second)
+    if (Assigned.insert(Node->getBlock()).second)
       S.push_back(Node->getBlock());
   return S;
 }
@@ -90,15 +94,15 @@ static SmallVector<Scope, 4> getScopes(Function &F,
     }
     return Scopes;
   }
-  // All that some pixels leave out is one part.
-  SmallPtrSet<const BasicBlock *, 16> Placed = findDivergentBlocks(F);
+  // All divergent blocks form one scope.
+  SmallPtrSet<const BasicBlock *, 16> Assigned = findDivergentBlocks(F);
   for (BasicBlock &Block : F)
-    if (Placed.contains(&Block))
+    if (Assigned.contains(&Block))
       Scopes[0].push_back(&Block);
-  const PostDominatorTree After(F);
+  const PostDominatorTree PDT(F);
   for (BasicBlock &Block : F)
-    if (!Placed.contains(&Block))
-      Scopes.push_back(getSameControl(Block, Dominators, After, Placed));
+    if (!Assigned.contains(&Block))
+      Scopes.push_back(getControlEquivalent(Block, Dominators, PDT, Assigned));
   return Scopes;
 }
 
@@ -107,17 +111,17 @@ static SmallVector<Scope, 4> getScopes(Function &F,
 //===----------------------------------------------------------------------===//
 
 namespace {
-/// Reads of one resource go to the same unit.
+/// Reads of one resource, which move to the other unit together.
 struct Group {
   SmallVector<CallInst *, 16> Reads;
   bool IsForced;
 };
 } // namespace
 
-/// Whether both read the same resource in the same way.
-static bool readSame(const CallInst &A, const CallInst &B) {
+/// Whether both calls read the same resource by the same unit.
+static bool accessSameResource(const CallInst &A, const CallInst &B) {
   const unsigned Id = getIntrinsicID(A);
-  // The base, that of a sampler, and the slot.
+  // The bases of texture and sampler, and the slots.
   const unsigned Last =
       Id == Intrinsic::kgpu_isample ? unsigned(isample::IDs) : load_uav::Slot;
   if (Id != getIntrinsicID(B))
@@ -128,9 +132,10 @@ static bool readSame(const CallInst &A, const CallInst &B) {
   return true;
 }
 
-/// Whether all pixels read the same texel: that belongs into the preamble.
-static bool isShared(const CallInst &Read, const Uniformity &Values) {
-  return KeepShared && getIntrinsicID(Read) == Intrinsic::kgpu_isample &&
+/// Whether all pixels read the same texel. Such a sample can be hoisted to the
+/// preamble.
+static bool isUniformSample(const CallInst &Read, const Uniformity &Values) {
+  return KeepUniformReads && getIntrinsicID(Read) == Intrinsic::kgpu_isample &&
          Values.isUniform(Read);
 }
 
@@ -143,10 +148,11 @@ static SmallVector<Group, 4> collectReads(const Scope &Blocks,
       if (!Hint || Hint->Kind == KGPUBalancingHint::NoCandidate)
         continue;
       auto &Read = cast<CallInst>(I);
-      if (!Hint->IsForced && isShared(Read, Values))
+      if (!Hint->IsForced && isUniformSample(Read, Values))
         continue;
       Group *Same = find_if(Groups, [&](const Group &G) {
-        return readSame(*G.Reads[0], Read) && G.Reads.size() < MostReads;
+        return accessSameResource(*G.Reads[0], Read) &&
+               G.Reads.size() < MaxGroupSize;
       });
       if (Hint->IsForced || Same == Groups.end()) {
         Groups.push_back({{&Read}, Hint->IsForced});
@@ -163,23 +169,23 @@ static bool balance(const Scope &Blocks, const LoopInfo &Loops,
   const SmallVector<Group, 4> Groups = collectReads(Blocks, Values);
   if (Groups.empty())
     return false;
-  Workload All;
+  Workload Total;
   for (const BasicBlock *Block : Blocks)
     for (const Instruction &I : *Block)
-      All = All + estimateWorkload(I, Loops);
+      Total = Total + estimateWorkload(I, Loops);
   bool Changed = false;
   for (const Group &G : Groups) {
-    Workload Other = All;
+    Workload Moved = Total;
     for (const CallInst *Read : G.Reads)
-      Other = Other - estimateWorkload(*Read, Loops) +
+      Moved = Moved - estimateWorkload(*Read, Loops) +
               estimateOtherUnit(*Read, Loops);
-    if (!G.IsForced && Other.getImbalance() >= All.getImbalance())
+    if (!G.IsForced && Moved.getImbalance() >= Total.getImbalance())
       continue;
     for (CallInst *Read : G.Reads) {
       Read->replaceAllUsesWith(readByOtherUnit(*Read));
       Read->eraseFromParent();
     }
-    All = Other;
+    Total = Moved;
     Changed = true;
   }
   return Changed;

@@ -1,9 +1,18 @@
-//===- BarrierRemat.cpp - Rematerialisation behind barriers ---------------===//
+//===- BarrierRemat.cpp - Rematerialise values after barriers -------------===//
 //
-// Large work-groups leave each work-item few registers, and between two
-// barriers the GPU cannot put off any of them: whatever is computed in front
-// and used behind stays in registers. What is simple to compute is computed
-// again instead, if the code between the barriers needs the room.
+// All waves of a work-group have to be resident between two barriers, so
+// that large groups have few registers for each work-item. Values that are used
+// after a barrier stay in registers until then. Where too many are live between
+// two barriers, this pass recomputes cheap values that aren't used there:
+//
+//   i = get_local_id(0) + 4;         ...
+//   barrier();                       barrier();
+//   ... // high pressure        ->   ...
+//   barrier();                       barrier();
+//   use(i);                          use(get_local_id(0) + 4);
+//
+// It runs on functions with a required group size of at least 512 and two or
+// more barriers that all work-items execute.
 //
 //===----------------------------------------------------------------------===//
 
@@ -23,12 +32,12 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-static constexpr unsigned LargeGroup = 512;
-/// More than these leave fewer waves to wait for each other.
-static constexpr unsigned MostRegisters = 32;
+static constexpr unsigned MinGroupSize = 512;
+/// More registers lower occupancy.
+static constexpr unsigned MaxRegisters = 32;
 
-/// Where a value has to be for \p U.
-static const Instruction &getPlace(const Use &U) {
+/// The instruction before which the value of \p U has to be available.
+static const Instruction &getInsertPt(const Use &U) {
   const auto *User = cast<Instruction>(U.getUser());
   const auto *Phi = dyn_cast<PHINode>(User);
   return Phi ? *Phi->getIncomingBlock(U)->getTerminator() : *User;
@@ -36,17 +45,18 @@ static const Instruction &getPlace(const Use &U) {
 
 namespace {
 
-/// Part N of a function begins behind the Nth barrier that all work-items
-/// reach.
+/// Splits a function at the barriers that dominate all returns. Part N begins
+/// after the Nth barrier.
 class BarrierParts {
 public:
   BarrierParts(Function &F, const DominatorTree &Tree);
 
-  /// Barriers in order; part 0 has none.
+  /// In program order. Barrier N - 1 begins part N.
   ArrayRef<CallInst *> getBarriers() const { return Barriers; }
   unsigned getPart(const Instruction &I) const;
-  /// The most registers that values take at once in each part.
-  SmallVector<unsigned, 8> measure(Function &F) const;
+  /// Estimates the peak register pressure of each part: live ranges are
+  /// intervals in block order.
+  SmallVector<unsigned, 8> getPressure(Function &F) const;
 
 private:
   const DominatorTree &Tree;
@@ -64,39 +74,39 @@ public:
   bool runOnFunction(Function &F) override;
 };
 
-/// Computes values again at the start of a part.
-class Copies {
+/// Clones values with their operands to the start of a part.
+class Rematerializer {
 public:
-  Copies(const BarrierParts &Parts, unsigned Part)
+  Rematerializer(const BarrierParts &Parts, unsigned Part)
       : Parts(Parts), Part(Part), At(Parts.getBarriers()[Part - 1]) {}
 
-  /// Counts the registers that a copy takes, or returns none if there can be
-  /// none.
+  /// The number of components to recompute for \p I, with its operands. Returns
+  /// none if that is impossible.
   Optional<unsigned> getCost(const Instruction &I, unsigned Depth = 0) const;
   void replace(Instruction &I);
 
 private:
-  Instruction *copy(Instruction &I);
+  Instruction *clone(Instruction &I);
 
   const BarrierParts &Parts;
   const unsigned Part;
-  Instruction *At; ///< the last copy
-  DenseMap<const Instruction *, Instruction *> Known;
+  Instruction *At; ///< The last clone, or the barrier.
+  DenseMap<const Instruction *, Instruction *> Clones;
 };
 
 } // namespace
 
 char BarrierRemat::ID;
 INITIALIZE_PASS_BEGIN(BarrierRemat, "kgpu-barrier-remat",
-                      "Compute values again behind barriers", false, false)
+                      "Rematerialise values after barriers", false, false)
 INITIALIZE_PASS_DEPENDENCY(DominatorTreeWrapperPass)
 INITIALIZE_PASS_END(BarrierRemat, "kgpu-barrier-remat",
-                    "Compute values again behind barriers", false, false)
+                    "Rematerialise values after barriers", false, false)
 
 FunctionPass *llvm::createBarrierRematPass() { return new BarrierRemat; }
 
 //===----------------------------------------------------------------------===//
-// The parts of a function
+// Parts of a function
 //===----------------------------------------------------------------------===//
 
 BarrierParts::BarrierParts(Function &F, const DominatorTree &Tree)
@@ -114,7 +124,7 @@ BarrierParts::BarrierParts(Function &F, const DominatorTree &Tree)
         }))
       Barriers.push_back(cast<CallInst>(&I));
   }
-  // What dominates the same instruction is in an order.
+  // Dominators of the same instruction are totally ordered.
   sort(Barriers, [&](const CallInst *A, const CallInst *B) {
     return A != B && Tree.dominates(A, B);
   });
@@ -134,31 +144,31 @@ static unsigned getSize(const Instruction &I) {
   return !I.getType()->isVoidTy();
 }
 
-SmallVector<unsigned, 8> BarrierParts::measure(Function &F) const {
-  DenseMap<const Instruction *, unsigned> Places;
+SmallVector<unsigned, 8> BarrierParts::getPressure(Function &F) const {
+  DenseMap<const Instruction *, unsigned> Indexes;
   for (const Instruction &I : instructions(F))
-    Places.try_emplace(&I, Places.size());
-  SmallVector<int, 0> Changes(Places.size());
+    Indexes.try_emplace(&I, Indexes.size());
+  SmallVector<int, 0> Changes(Indexes.size());
   for (const Instruction &I : instructions(F)) {
-    const unsigned Start = Places[&I];
+    const unsigned Start = Indexes[&I];
     unsigned End = Start;
     for (const Use &U : I.uses())
-      End = std::max(End, Places[&getPlace(U)]);
+      End = std::max(End, Indexes[&getInsertPt(U)]);
     Changes[Start] += getSize(I);
     Changes[End] -= getSize(I);
   }
-  SmallVector<unsigned, 8> Sizes(Barriers.size() + 1);
-  unsigned Size = 0;
+  SmallVector<unsigned, 8> Pressure(Barriers.size() + 1);
+  unsigned Live = 0;
   for (const Instruction &I : instructions(F)) {
-    Size += Changes[Places[&I]];
-    unsigned &Most = Sizes[getPart(I)];
-    Most = std::max(Most, Size);
+    Live += Changes[Indexes[&I]];
+    unsigned &Max = Pressure[getPart(I)];
+    Max = std::max(Max, Live);
   }
-  return Sizes;
+  return Pressure;
 }
 
 //===----------------------------------------------------------------------===//
-// Copies
+// Rematerialisation
 //===----------------------------------------------------------------------===//
 
 static bool isSimpleCall(const CallInst &Call) {
@@ -179,12 +189,12 @@ static bool isSimpleCall(const CallInst &Call) {
   }
 }
 
-static bool canComputeAgain(const Instruction &I) {
+static bool isRematerializable(const Instruction &I) {
   if (I.getType()->isFloatingPointTy())
     return false;
   if (const auto *Call = dyn_cast<CallInst>(&I))
     return isSimpleCall(*Call);
-  // Others may have written to all other memory before the barrier.
+  // Other work-items may have written to all memory that isn't read-only.
   if (isa<LoadInst>(I))
     return getSharing(I) == Sharing::Operands;
   return isa<BinaryOperator, CastInst, GetElementPtrInst, CmpInst, SelectInst,
@@ -192,106 +202,108 @@ static bool canComputeAgain(const Instruction &I) {
              ExtractValueInst>(I);
 }
 
-Optional<unsigned> Copies::getCost(const Instruction &I, unsigned Depth) const {
-  constexpr unsigned MostLevels = 6;
-  if (Known.count(&I))
+Optional<unsigned> Rematerializer::getCost(const Instruction &I,
+                                           unsigned Depth) const {
+  constexpr unsigned MaxDepth = 6;
+  if (Clones.count(&I))
     return 0;
-  if (Depth == MostLevels || !canComputeAgain(I))
+  if (Depth == MaxDepth || !isRematerializable(I))
     return None;
   unsigned Cost = getSize(I);
   for (const Value *Operand : I.operand_values())
-    if (const auto *Definition = dyn_cast<Instruction>(Operand)) {
-      const Optional<unsigned> Its = getCost(*Definition, Depth + 1);
-      if (!Its)
+    if (const auto *Def = dyn_cast<Instruction>(Operand)) {
+      const Optional<unsigned> OperandCost = getCost(*Def, Depth + 1);
+      if (!OperandCost)
         return None;
-      Cost += *Its;
+      Cost += *OperandCost;
     }
   return Cost;
 }
 
-Instruction *Copies::copy(Instruction &I) {
-  if (Instruction *Copy = Known.lookup(&I))
-    return Copy;
-  Instruction *Copy = I.clone();
-  for (Use &Operand : Copy->operands())
-    if (auto *Definition = dyn_cast<Instruction>(Operand))
-      Operand = copy(*Definition);
-  Copy->insertAfter(At);
-  return At = Known[&I] = Copy;
+Instruction *Rematerializer::clone(Instruction &I) {
+  if (Instruction *Clone = Clones.lookup(&I))
+    return Clone;
+  Instruction *Clone = I.clone();
+  for (Use &Operand : Clone->operands())
+    if (auto *Def = dyn_cast<Instruction>(Operand))
+      Operand = clone(*Def);
+  Clone->insertAfter(At);
+  return At = Clones[&I] = Clone;
 }
 
-void Copies::replace(Instruction &I) {
-  Instruction *Copy = copy(I);
-  I.replaceUsesWithIf(Copy, [&](Use &U) {
-    return Parts.getPart(getPlace(U)) >= Part && U.getUser() != Copy;
+void Rematerializer::replace(Instruction &I) {
+  Instruction *Clone = clone(I);
+  I.replaceUsesWithIf(Clone, [&](Use &U) {
+    return Parts.getPart(getInsertPt(U)) >= Part && U.getUser() != Clone;
   });
 }
 
 namespace {
-/// A value that stays in registers for a part that does not use it.
-struct KeptValue {
+/// A value that is live throughout a part without being used there.
+struct LiveThroughValue {
   Instruction *I;
-  unsigned Part; ///< the next one with a use
+  unsigned Part; ///< The next part with a use.
   unsigned Cost;
 };
 } // namespace
 
-static SmallVector<KeptValue, 16>
-findKept(Function &F, const BarrierParts &Parts, unsigned Crowded) {
-  SmallVector<KeptValue, 16> Kept;
+static SmallVector<LiveThroughValue, 16>
+findLiveThrough(Function &F, const BarrierParts &Parts, unsigned Peak) {
+  SmallVector<LiveThroughValue, 16> Found;
   for (Instruction &I : instructions(F)) {
-    if (Parts.getPart(I) >= Crowded)
+    if (Parts.getPart(I) >= Peak)
       continue;
     unsigned Next = ~0u;
     for (const Use &U : I.uses())
-      if (const unsigned Part = Parts.getPart(getPlace(U)); Part >= Crowded)
+      if (const unsigned Part = Parts.getPart(getInsertPt(U)); Part >= Peak)
         Next = std::min(Next, Part);
-    if (Next == ~0u || Next == Crowded)
+    if (Next == ~0u || Next == Peak)
       continue;
-    if (const Optional<unsigned> Cost = Copies(Parts, Next).getCost(I))
-      Kept.push_back({&I, Next, *Cost});
+    if (const Optional<unsigned> Cost = Rematerializer(Parts, Next).getCost(I))
+      Found.push_back({&I, Next, *Cost});
   }
-  stable_sort(Kept, [](const KeptValue &A, const KeptValue &B) {
+  stable_sort(Found, [](const LiveThroughValue &A, const LiveThroughValue &B) {
     return A.Cost < B.Cost;
   });
-  return Kept;
+  return Found;
 }
 
-/// Computes values again behind part \p Crowded until it has \p Excess
-/// registers more.
-static bool makeRoom(Function &F, const BarrierParts &Parts, unsigned Crowded,
-                     unsigned Excess) {
-  std::map<unsigned, Copies> Again;
-  unsigned Room = 0;
-  for (const KeptValue &Value : findKept(F, Parts, Crowded)) {
-    if (Room >= Excess)
+/// Rematerialises values after part \p Peak until that frees \p Excess
+/// registers there. Returns false if there are none.
+static bool reducePressure(Function &F, const BarrierParts &Parts,
+                           unsigned Peak, unsigned Excess) {
+  std::map<unsigned, Rematerializer> Rematerializers;
+  unsigned NumFreed = 0;
+  for (const LiveThroughValue &Value : findLiveThrough(F, Parts, Peak)) {
+    if (NumFreed >= Excess)
       break;
-    Again.try_emplace(Value.Part, Parts, Value.Part)
+    Rematerializers.try_emplace(Value.Part, Parts, Value.Part)
         .first->second.replace(*Value.I);
     Parts.getBarriers()[Value.Part - 1]
         ->getParent()
         ->getTerminator()
         ->setMetadata(Mark::ComputesAgain, MDNode::get(F.getContext(), None));
-    Room += getSize(*Value.I);
+    NumFreed += getSize(*Value.I);
   }
-  return Room;
+  return NumFreed;
 }
 
 bool BarrierRemat::runOnFunction(Function &F) {
-  if (getRequiredGroupSize(F).getValueOr(0) < LargeGroup)
+  if (getRequiredGroupSize(F).getValueOr(0) < MinGroupSize)
     return false;
   const BarrierParts Parts(
       F, getAnalysis<DominatorTreeWrapperPass>().getDomTree());
-  constexpr unsigned LeastBarriers = 2, MostRounds = 10;
-  if (Parts.getBarriers().size() < LeastBarriers)
+  constexpr unsigned MinBarriers = 2, MaxRounds = 10;
+  if (Parts.getBarriers().size() < MinBarriers)
     return false;
   bool Changed = false;
-  for (unsigned Round = 0; Round != MostRounds; ++Round) {
-    const SmallVector<unsigned, 8> Sizes = Parts.measure(F);
-    const unsigned Crowded =
-        std::max_element(Sizes.begin() + 1, Sizes.end()) - Sizes.begin();
-    if (Sizes[Crowded] <= MostRegisters ||
-        !makeRoom(F, Parts, Crowded, Sizes[Crowded] - MostRegisters))
+  for (unsigned Round = 0; Round != MaxRounds; ++Round) {
+    const SmallVector<unsigned, 8> Pressure = Parts.getPressure(F);
+    const unsigned Peak =
+        std::max_element(Pressure.begin() + 1, Pressure.end()) -
+        Pressure.begin();
+    if (Pressure[Peak] <= MaxRegisters ||
+        !reducePressure(F, Parts, Peak, Pressure[Peak] - MaxRegisters))
       break;
     Changed = true;
   }

@@ -1,8 +1,12 @@
-//===- ChannelSelections.cpp - Components chosen by a number --------------===//
+//===- ChannelSelections.cpp - Fold one-hot products to extractelement ----===//
 //
-// Shaders choose a component by sums of products:
+// Shaders select a component by multiplying each one with an element of a
+// constant vector, and adding the products:
 //
 //   x * (1, 0, 0, 0)[k] + y * (0, 1, 0, 0)[k] + ...  ->  (x, y, ...)[k]
+//
+// This pass folds such sums to an extractelement if the vectors have at least
+// four elements, and more than half of the components have a product.
 //
 //===----------------------------------------------------------------------===//
 
@@ -27,39 +31,39 @@ public:
   bool runOnFunction(Function &F) override;
 };
 
-/// One summand, and what it is added to.
-struct Link {
-  /// False where \p V is none.
-  bool read(Value *V);
+/// A product of the pattern, and the value that it is added to.
+struct Summand {
+  /// Matches \p V, and returns whether it is a product of the pattern.
+  bool parse(Value *V);
 
   Value *Channel, *Index, *Rest;
-  unsigned Place, Length;
+  unsigned Component, NumComponents;
 };
 
 } // namespace
 
 char ChannelSelections::ID;
 INITIALIZE_PASS(ChannelSelections, "channel-selections",
-                "Components chosen by a number", false, false)
+                "Fold one-hot products to extractelement", false, false)
 
 FunctionPass *llvm::createChannelSelectionsPass() {
   return new ChannelSelections;
 }
 
-/// The only element of \p V that is 1 where all others are 0.
+/// The index of the only element of \p V that is 1, if all others are 0.
 static Optional<unsigned> getHotElement(const ConstantDataVector &V) {
-  Optional<unsigned> Hot;
+  Optional<unsigned> HotElement;
   for (unsigned N = 0; N != V.getNumElements(); ++N) {
     if (match(V.getElementAsConstant(N), m_AnyZeroFP()))
       continue;
-    if (Hot || !match(V.getElementAsConstant(N), m_FPOne()))
+    if (HotElement || !match(V.getElementAsConstant(N), m_FPOne()))
       return None;
-    Hot = N;
+    HotElement = N;
   }
-  return Hot;
+  return HotElement;
 }
 
-bool Link::read(Value *V) {
+bool Summand::parse(Value *V) {
   Value *Factor;
   Rest = nullptr;
   auto *Call = dyn_cast<CallInst>(V);
@@ -72,17 +76,17 @@ bool Link::read(Value *V) {
                               m_FMul(m_Value(Channel), m_Value(Factor))))) {
     return false;
   }
-  // Either factor may come first.
+  // The product is commutative.
   for (unsigned Try : {0, 1}) {
     auto *Element = dyn_cast<ExtractElementInst>(Factor);
     auto *Table =
         Element ? dyn_cast<ConstantDataVector>(Element->getVectorOperand())
                 : nullptr;
-    const Optional<unsigned> Hot = Table ? getHotElement(*Table) : None;
-    if (Hot) {
+    const Optional<unsigned> HotElement = Table ? getHotElement(*Table) : None;
+    if (HotElement) {
       Index = Element->getIndexOperand();
-      Place = *Hot;
-      Length = Table->getNumElements();
+      Component = *HotElement;
+      NumComponents = Table->getNumElements();
       return true;
     }
     if (!Try)
@@ -91,26 +95,26 @@ bool Link::read(Value *V) {
   return false;
 }
 
-/// The choice that \p Root stands for, or null.
-static Value *choose(Instruction &Root) {
-  Link First;
-  if (!First.read(&Root) || First.Length <= 3)
+/// Returns the extractelement that can replace \p Root, or null.
+static Value *createExtract(Instruction &Root) {
+  Summand First;
+  if (!First.parse(&Root) || First.NumComponents <= 3)
     return nullptr;
-  SmallVector<Value *, 32> Channels(First.Length);
-  unsigned Count = 0;
-  for (Value *Sum = &Root; Sum; ++Count) {
-    Link Next;
-    if (!Next.read(Sum) || Next.Index != First.Index ||
-        Next.Length != First.Length || Channels[Next.Place])
+  SmallVector<Value *, 32> Channels(First.NumComponents);
+  unsigned NumProducts = 0;
+  for (Value *Sum = &Root; Sum; ++NumProducts) {
+    Summand Next;
+    if (!Next.parse(Sum) || Next.Index != First.Index ||
+        Next.NumComponents != First.NumComponents || Channels[Next.Component])
       return nullptr;
-    Channels[Next.Place] = Next.Channel;
+    Channels[Next.Component] = Next.Channel;
     Sum = Next.Rest;
   }
-  if (Count <= First.Length / 2)
+  if (NumProducts <= First.NumComponents / 2)
     return nullptr;
   IRBuilder<> B(&Root);
-  Value *Vector =
-      UndefValue::get(FixedVectorType::get(Root.getType(), First.Length));
+  Value *Vector = UndefValue::get(
+      FixedVectorType::get(Root.getType(), First.NumComponents));
   for (const auto &Channel : enumerate(Channels))
     Vector = B.CreateInsertElement(
         Vector,
@@ -124,17 +128,17 @@ bool ChannelSelections::runOnFunction(Function &F) {
   if (skipFunction(F))
     return false;
   bool Changed = false;
-  // The last sum comes first, and takes the others with it.
-  SmallVector<WeakTrackingVH, 32> Sums;
+  // Visits the last add of a sum first, which replaces the entire sum.
+  SmallVector<WeakTrackingVH, 32> Candidates;
   for (Instruction &I : instructions(F))
     if (I.getType()->isFloatTy())
-      Sums.push_back(&I);
-  for (const WeakTrackingVH &Sum : reverse(Sums)) {
+      Candidates.push_back(&I);
+  for (const WeakTrackingVH &Sum : reverse(Candidates)) {
     auto *Root = cast_or_null<Instruction>(Sum);
-    Value *Choice = Root ? choose(*Root) : nullptr;
-    if (!Choice)
+    Value *Extract = Root ? createExtract(*Root) : nullptr;
+    if (!Extract)
       continue;
-    Root->replaceAllUsesWith(Choice);
+    Root->replaceAllUsesWith(Extract);
     RecursivelyDeleteTriviallyDeadInstructions(Root);
     Changed = true;
   }

@@ -1,9 +1,10 @@
-//===- IndexedVectors.cpp - Which vector of an array a shader reads -------===//
+//===- IndexedVectors.cpp - Convert vector indexes to register indexes ----===//
 //
-// Where only the running program knows the index of a read, it counts the
-// vectors of an array; a constant one counts registers. So whatever finds out
-// an index, such as an unrolled loop, would change what it means. Here all
-// indexes become numbers of registers, before anybody looks at them.
+// When a shader reads a vector from an array in registers, a constant index
+// counts registers, but a computed one counts vectors. If a pass folded a
+// computed index to a constant, for example after unrolling, it would change
+// its meaning. This pass scales all computed indexes to registers first, and
+// marks them with kgpu_get_offset.
 //
 //===----------------------------------------------------------------------===//
 
@@ -29,7 +30,7 @@ public:
 
 char IndexedVectors::ID;
 INITIALIZE_PASS(IndexedVectors, "indexed-vectors",
-                "Which vector of an array a shader reads", false, false)
+                "Convert vector indexes to register indexes", false, false)
 
 ModulePass *llvm::createIndexedVectorsPass() { return new IndexedVectors; }
 
@@ -44,8 +45,8 @@ static bool readsVectors(const Function &F) {
   }
 }
 
-/// Vectors begin at multiples of a power of two.
-static unsigned getLog2Distance(const FixedVectorType &Ty) {
+/// The stride of the array in registers is rounded up to a power of two.
+static unsigned getLog2Stride(const FixedVectorType &Ty) {
   const unsigned PerElement = Ty.getScalarSizeInBits() == 64 ? 2 : 1;
   return Log2_32_Ceil(PerElement * Ty.getNumElements());
 }
@@ -60,18 +61,18 @@ bool IndexedVectors::runOnModule(Module &M) {
   bool Changed = false;
   for (CallInst *Read : Reads) {
     Value *Index = Read->getArgOperand(KGPU::global_iget_reg::Index);
-    const auto *Sum = dyn_cast<CallInst>(Index);
-    // Some drivers have taken the index apart themselves.
+    const auto *Call = dyn_cast<CallInst>(Index);
+    // Some drivers split the index into base and offset already.
     if (isa<ConstantInt>(Index) ||
-        (Sum && KGPU::getIntrinsicID(*Sum) == Intrinsic::kgpu_get_offset))
+        (Call && KGPU::getIntrinsicID(*Call) == Intrinsic::kgpu_get_offset))
       continue;
     IRBuilder<> B(Read);
-    Value *First = B.CreateShl(
-        Index, getLog2Distance(*cast<FixedVectorType>(Read->getType())));
+    Value *Register = B.CreateShl(
+        Index, getLog2Stride(*cast<FixedVectorType>(Read->getType())));
     Read->setArgOperand(
         KGPU::global_iget_reg::Index,
         B.CreateCall(KGPU::getDeclaration(&M, Intrinsic::kgpu_get_offset),
-                     {First, B.getInt32(0)}));
+                     {Register, B.getInt32(0)}));
     Changed = true;
   }
   return Changed;

@@ -1,4 +1,4 @@
-//===- LastIterationBlocks.cpp - What lanes do last in a loop -------------===//
+//===- LastIterationBlocks.cpp - Blocks of a lane's last iteration --------===//
 
 #include "Transforms/Shaders/LastIterationBlocks.h"
 #include "IR/Intrinsics/InstructionQueries.h"
@@ -13,11 +13,12 @@ LastIterationBlocks::LastIterationBlocks(Function &F)
     : Dominators(F), PostDominators(F), Loops(Dominators),
       Source(F, [](const BasicBlock &) { return false; }) {}
 
-/// Whether the only `break` of \p L, to which \p Block belongs, and what
-/// follows the loop may have become one block. Else that stands directly behind
-/// the loop, where the `break` leads to it, or nobody as all of them return.
-bool LastIterationBlocks::isJoined(const BasicBlock &Block,
-                                   const SourceLoop &L) const {
+/// Whether \p Block may be the only `break` of \p L, merged with the code after
+/// the loop. If it isn't merged, that code is the next block in source order,
+/// and its only predecessors are the `break`s in the loop. It has no
+/// predecessors if all exits return.
+bool LastIterationBlocks::isMergedWithExit(const BasicBlock &Block,
+                                           const SourceLoop &L) const {
   if (!PostDominators.dominates(&Block, Source.Blocks[L.First]))
     return false;
   return L.Last + 1 == Source.Blocks.size() ||
@@ -28,30 +29,31 @@ bool LastIterationBlocks::isJoined(const BasicBlock &Block,
                  });
 }
 
-/// Whether \p I may do more than to compute from variables.
-static bool hasEffect(const Instruction &I) {
+/// Whether \p I may access memory other than local variables.
+static bool accessesMemory(const Instruction &I) {
   const Value *Address = getLoadStorePointerOperand(&I);
   return I.mayReadOrWriteMemory() &&
          !(Address && isa<AllocaInst>(getUnderlyingObject(Address)));
 }
 
-/// Whether \p Block begins with what depends on other lanes, and has nothing
-/// that takes derivatives: those have no defined result where pixels take
-/// turns.
-static bool beginsWithLanes(const BasicBlock &Block) {
-  const auto First = find_if(Block, hasEffect);
+/// Whether the first memory access or cross-lane operation of \p Block depends
+/// on which lanes are active, and the block takes no derivatives. These are
+/// undefined in an iteration that only some pixels of a quad execute.
+static bool beginsWithCrossLaneOp(const BasicBlock &Block) {
+  const auto First = find_if(Block, accessesMemory);
   return First != Block.end() &&
          isSubgroupInstructionThatDependsOnWhoAreActive(*First) &&
          none_of(Block, isImplicitGradientInstruction);
 }
 
-/// Whether \p Block, which has its place in \p L but no path back, belongs to
-/// it. Of a joined block, only the beginning does for certain: there was
-/// something in front of the `break`.
+/// Whether \p Block, which is between the blocks of \p L but has no path to its
+/// header, is part of the last iteration. If it is merged with the code after
+/// the loop, only its first instructions are known to be from before the
+/// `break`.
 bool LastIterationBlocks::isBreak(const BasicBlock &Block,
                                   const SourceLoop &L) const {
   return Dominators.dominates(Source.Blocks[L.First], &Block) &&
-         (!isJoined(Block, L) || beginsWithLanes(Block));
+         (!isMergedWithExit(Block, L) || beginsWithCrossLaneOp(Block));
 }
 
 bool LastIterationBlocks::contains(const BasicBlock &Block) const {

@@ -1,4 +1,7 @@
-//===- LastIterationBlocks.h - What lanes do last in a loop -----*- C++ -*-===//
+//===- LastIterationBlocks.h - Blocks of a lane's last iteration ----------===//
+//
+// Finds blocks that are part of a loop in the source, but not for LoopInfo,
+// because they have no path to the header:
 //
 //   for (;;)
 //     if (broadcastFirst(key) == key) {
@@ -6,8 +9,9 @@
 //       break;
 //     }
 //
-// No path leads from the sum back to the start of the loop, so that it is no
-// part of it for stock analyses.
+// The block with the add is executed by the lanes that leave the loop in this
+// iteration. Its result depends on which lanes are active, so it must not move
+// after the loop.
 //
 //===----------------------------------------------------------------------===//
 
@@ -22,23 +26,23 @@
 namespace llvm {
 namespace KGPU {
 
-/// Finds the blocks of a function's loops behind which a lane leaves the loop,
-/// by the order of blocks. Stock passes leave that as the source has it, also
-/// if a driver runs them.
+/// Finds blocks of loops after which a lane leaves the loop, by the order of
+/// blocks. LLVM's passes preserve the source's order, also if a driver runs
+/// them.
 ///
-/// A block behind the last branch back counts as behind the loop, even if only
-/// one exit leads there and others pass it: a test of what happened in the
-/// loop, `if (found)`, looks the same once its branch is known at each exit.
+/// A block after the last back edge counts as after the loop, even if only one
+/// exit leads there and others bypass it: a test such as `if (found)` after the
+/// loop has the same blocks once jump threading has folded it for each exit.
 class LastIterationBlocks {
 public:
   explicit LastIterationBlocks(Function &F);
 
-  /// Whether lanes leave a loop behind \p Block.
+  /// Whether \p Block belongs to the last iteration of some lanes in a loop.
   bool contains(const BasicBlock &Block) const;
 
 private:
   bool isBreak(const BasicBlock &Block, const SourceLoop &L) const;
-  bool isJoined(const BasicBlock &Block, const SourceLoop &L) const;
+  bool isMergedWithExit(const BasicBlock &Block, const SourceLoop &L) const;
 
   DominatorTree Dominators;
   PostDominatorTree PostDominators;

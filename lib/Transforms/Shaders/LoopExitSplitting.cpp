@@ -1,4 +1,4 @@
-//===- LoopExitSplitting.cpp - What lanes do together behind a loop -------===//
+//===- LoopExitSplitting.cpp - Separate exit blocks from loops ------------===//
 
 #include "Transforms/Shaders/LoopExitSplitting.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -11,8 +11,8 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// The last block of the outermost loop that \p Block stands in, but is no part
-/// of by its paths; null if there is none.
+/// The last block of the outermost loop that contains \p Block in source order,
+/// but not in LoopInfo. Returns null if there is none.
 static BasicBlock *getEndOfLoopAround(const BasicBlock &Block,
                                       const SourceLoops &Source,
                                       const LoopInfo &Loops) {
@@ -20,8 +20,9 @@ static BasicBlock *getEndOfLoopAround(const BasicBlock &Block,
   for (const SourceLoop *L = Source.Innermost[Source.Places.lookup(&Block)]; L;
        L = L->Parent) {
     const BasicBlock *Start = Source.Blocks[L->First];
-    const Loop *Known = Loops.getLoopFor(Start);
-    if (Known && Known->getHeader() == Start && !Known->contains(&Block))
+    const Loop *InfoLoop = Loops.getLoopFor(Start);
+    if (InfoLoop && InfoLoop->getHeader() == Start &&
+        !InfoLoop->contains(&Block))
       End = Source.Blocks[L->Last];
   }
   return End;
@@ -33,29 +34,30 @@ static bool isBarrier(const Instruction &I) {
          Id == Intrinsic::kgpu_work_group_barrier;
 }
 
-static bool moveNext(Function &F,
-                     function_ref<bool(const Instruction &)> NeedsAll) {
+static bool splitNext(Function &F,
+                      function_ref<bool(const Instruction &)> NeedsAll) {
   DominatorTree Dominators(F);
   const LoopInfo Loops(Dominators);
   const SourceLoops Source(F, [](const BasicBlock &) { return false; });
-  const LastIterationBlocks Leaving(F);
+  const LastIterationBlocks LastBlocks(F);
   for (BasicBlock &Block : F) {
-    // Lanes may ask each other before they leave, but all come to a barrier.
+    // Cross-lane operations before the exit may stay in the loop, but barriers
+    // need all lanes.
     auto First = find_if(Block, isBarrier);
-    if (First == Block.end() && !Leaving.contains(Block))
+    if (First == Block.end() && !LastBlocks.contains(Block))
       First = find_if(Block, NeedsAll);
     BasicBlock *End = First != Block.end() && Dominators.getNode(&Block)
                           ? getEndOfLoopAround(Block, Source, Loops)
                           : nullptr;
     if (!End)
       continue;
-    // No path leads back from what comes only behind it, either.
-    SmallVector<BasicBlock *, 8> Following;
+    // The blocks that it dominates have no path to the header, either.
+    SmallVector<BasicBlock *, 8> Exit;
     for (BasicBlock &Other : F)
       if (&Other != &Block && Dominators.dominates(&Block, &Other))
-        Following.push_back(&Other);
-    Following.insert(Following.begin(), Block.splitBasicBlock(First));
-    for (BasicBlock *Moved : Following) {
+        Exit.push_back(&Other);
+    Exit.insert(Exit.begin(), Block.splitBasicBlock(First));
+    for (BasicBlock *Moved : Exit) {
       Moved->moveAfter(End);
       End = Moved;
     }
@@ -67,7 +69,7 @@ static bool moveNext(Function &F,
 bool KGPU::splitLoopExits(Function &F,
                           function_ref<bool(const Instruction &)> NeedsAll) {
   bool Changed = false;
-  while (moveNext(F, NeedsAll))
+  while (splitNext(F, NeedsAll))
     Changed = true;
   return Changed;
 }

@@ -1,15 +1,20 @@
-//===- LoopExitSplitting.h - What lanes do together behind a loop ---------===//
+//===- LoopExitSplitting.h - Separate exit blocks from loops ----*- C++ -*-===//
+//
+// Optimisers that a shader has passed through may merge the only exit block of
+// a loop with the code after the loop, and keep the merged block between the
+// blocks of the loop:
 //
 //   for (;;)                            for (;;)
 //     if (exchange(lock, 1) == 0) {       if (exchange(lock, 1) == 0)
-//       ...                                 goto inside;
-//       exchange(lock, 0);              inside:
+//       ...                                 goto exit;
+//       exchange(lock, 0);         ->   exit:
 //       break;                            ...
 //     }                                   exchange(lock, 0);
 //   barrier();                            barrier();
 //
-// Optimisers that shaders went through before make one block of the only way
-// out and what follows the loop, and leave it between the loop's blocks.
+// Lanes have to leave the loop one after the other, but reach the barrier
+// together. This pass splits the block before the barrier, and moves the second
+// half after the loop.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,9 +29,10 @@ class Instruction;
 
 namespace KGPU {
 
-/// Parts blocks that stand in a loop of \p F, but can't go back to its start,
-/// in front of the first instruction that \p NeedsAll lanes, and moves what
-/// follows behind the loop. Returns whether there was any.
+/// Splits blocks that are between the blocks of a loop of \p F but have no path
+/// to its header, before the first instruction that \p NeedsAll lanes. Moves
+/// the second half after the loop, with the blocks that it dominates. Returns
+/// whether there was any.
 bool splitLoopExits(Function &F,
                     function_ref<bool(const Instruction &)> NeedsAll);
 

@@ -1,4 +1,8 @@
-//===- LoopGateInsertion.cpp - Loops in which lanes take turns ------------===//
+//===- LoopGateInsertion.cpp - Insert reconvergence gates into loops ------===//
+//
+// Adds a gate (see LoopGates.h) to each loop in which lanes communicate,
+// through atomic or volatile accesses or operations that depend on the active
+// lanes:
 //
 //   while (!done)                       for (;;)
 //     if (exchange(lock, 1) == 0) {       if (firstOf(key) == key) {
@@ -7,10 +11,11 @@
 //       done = true;                      }
 //     }
 //
-// What a lane does in its last iteration has to stay in the loop: the others
-// wait for it there, or must not be counted with those that leave now. That
-// takes a gate (see LoopGates.h), which loops have no use for in which nobody
-// looks at what others have written, nor asks them.
+// The code of a lane's last iteration has to stay in such a loop: the other
+// lanes wait for it there, or must not take part in its cross-lane operations.
+//
+// Before that, it moves code that needs all lanes out of the exit blocks of
+// loops (see LoopExitSplitting.h).
 //
 //===----------------------------------------------------------------------===//
 
@@ -32,10 +37,11 @@ public:
   bool runOnModule(Module &M) override;
 };
 
-/// Looks for instructions of some kind, also in the functions that are called.
+/// Finds instructions for which a predicate holds, also in called functions.
 class Search {
 public:
-  explicit Search(bool (*IsWanted)(const Instruction &)) : IsWanted(IsWanted) {}
+  explicit Search(bool (*Predicate)(const Instruction &))
+      : Predicate(Predicate) {}
 
   bool finds(const BasicBlock &Block) {
     return any_of(Block, [this](const Instruction &I) { return finds(I); });
@@ -52,11 +58,11 @@ public:
   bool finds(const Instruction &I) {
     const auto *Call = dyn_cast<CallInst>(&I);
     const Function *Callee = Call ? Call->getCalledFunction() : nullptr;
-    return IsWanted(I) || (Callee && finds(*Callee));
+    return Predicate(I) || (Callee && finds(*Callee));
   }
 
 private:
-  bool (*IsWanted)(const Instruction &);
+  bool (*Predicate)(const Instruction &);
   DenseMap<const Function *, bool> Functions;
 };
 
@@ -64,38 +70,39 @@ private:
 
 char LoopGateInsertion::ID;
 INITIALIZE_PASS(LoopGateInsertion, "kgpu-loop-gate-insertion",
-                "Loops in which lanes take turns", false, false)
+                "Insert reconvergence gates into loops", false, false)
 
 ModulePass *llvm::createLoopGateInsertionPass() {
   return new LoopGateInsertion;
 }
 
-/// Whether a lane may learn from \p I what others have written.
-static bool looksAtOthers(const Instruction &I) {
+/// Whether \p I may return memory that other lanes have written.
+static bool readsSharedMemory(const Instruction &I) {
   return !I.use_empty() &&
          (I.isAtomic() || I.isVolatile() || isAtomicInstruction(I));
 }
 
-static bool needsOtherLanes(const Instruction &I) {
+static bool needsAllLanes(const Instruction &I) {
   return isImplicitGradientInstruction(I) ||
          (isSharedInstruction(I) && !isAtomicInstruction(I));
 }
 
-/// Whether lanes notice each other at \p I.
-static bool meetsOthers(const Instruction &I) {
-  return looksAtOthers(I) || isSubgroupInstructionThatDependsOnWhoAreActive(I);
+/// Whether lanes communicate at \p I.
+static bool communicates(const Instruction &I) {
+  return readsSharedMemory(I) ||
+         isSubgroupInstructionThatDependsOnWhoAreActive(I);
 }
 
 bool LoopGateInsertion::runOnModule(Module &M) {
-  Search Meetings(meetsOthers), Needs(needsOtherLanes);
+  Search Communication(communicates), AllLanes(needsAllLanes);
   bool Changed = false;
   for (Function &F : M) {
-    if (!Meetings.finds(F))
+    if (!Communication.finds(F))
       continue;
     Changed |= KGPU::splitLoopExits(
-        F, [&](const Instruction &I) { return Needs.finds(I); });
+        F, [&](const Instruction &I) { return AllLanes.finds(I); });
     Changed |= KGPU::addLoopGates(
-        F, [&](const BasicBlock &Block) { return Meetings.finds(Block); });
+        F, [&](const BasicBlock &Block) { return Communication.finds(Block); });
   }
   return Changed;
 }

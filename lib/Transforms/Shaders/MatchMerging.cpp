@@ -1,4 +1,15 @@
-//===- MatchMerging.cpp - Searches for lanes with the same values ---------===//
+//===- MatchMerging.cpp - Merge wave matches that are ANDed ---------------===//
+//
+// A wave match returns a mask of the lanes with the same key as the current
+// lane. If a shader combines the masks for two keys, one match of both keys
+// does:
+//
+//   match(a) & match(b)  ->  match((a, b))
+//
+// A match compares at most four keys of the same type. Each word of the two
+// masks must have no other use.
+//
+//===----------------------------------------------------------------------===//
 
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Transforms/Shaders/Patterns.h"
@@ -10,47 +21,47 @@ using namespace llvm;
 static constexpr unsigned NumWords = 4;
 
 namespace {
-/// A search whose words of lanes each take part in one "and" and nothing else.
-struct Search {
+/// A match, and for each word of its mask the `and` that is its only user.
+struct Match {
   CallInst *Call;
   Instruction *Ands[NumWords] = {};
 };
 } // namespace
 
-static Optional<Search> readSearch(CallInst &Call) {
-  Search S{&Call};
+static Optional<Match> parseMatch(CallInst &Call) {
+  Match S{&Call};
   for (const User *U : Call.users()) {
     const auto *Word = dyn_cast<ExtractElementInst>(U);
-    const auto *Number =
+    const auto *Index =
         Word ? dyn_cast<ConstantInt>(Word->getIndexOperand()) : nullptr;
-    if (!Number || Number->getZExtValue() >= NumWords || !Word->hasOneUse())
+    if (!Index || Index->getZExtValue() >= NumWords || !Word->hasOneUse())
       return None;
     auto *And =
         const_cast<Instruction *>(dyn_cast<Instruction>(*Word->user_begin()));
-    Instruction *&Mine = S.Ands[Number->getZExtValue()];
-    if (Mine || !And || And->getOpcode() != Instruction::And)
+    Instruction *&Slot = S.Ands[Index->getZExtValue()];
+    if (Slot || !And || And->getOpcode() != Instruction::And)
       return None;
-    Mine = And;
+    Slot = And;
   }
-  return Call.use_empty() ? None : Optional<Search>(S);
+  return Call.use_empty() ? None : Optional<Match>(S);
 }
 
-static unsigned getWidth(const CallInst &Call) {
+static unsigned getNumKeys(const CallInst &Call) {
   const auto *T = dyn_cast<FixedVectorType>(Call.getArgOperand(0)->getType());
   return T ? T->getNumElements() : 1;
 }
 
-static bool belongTogether(const Search &A, const Search &B) {
-  constexpr unsigned MostKeys = 4;
+static bool canMerge(const Match &A, const Match &B) {
+  constexpr unsigned MaxKeys = 4;
   return A.Call->getParent() == B.Call->getParent() &&
          A.Call->getArgOperand(0)->getType()->getScalarType() ==
              B.Call->getArgOperand(0)->getType()->getScalarType() &&
-         getWidth(*A.Call) + getWidth(*B.Call) <= MostKeys &&
+         getNumKeys(*A.Call) + getNumKeys(*B.Call) <= MaxKeys &&
          std::equal(std::begin(A.Ands), std::end(A.Ands), std::begin(B.Ands));
 }
 
-/// One search for the keys of both, in place of the later one, \p B.
-static CallInst *merge(const Search &A, const Search &B) {
+/// Replaces \p A and \p B, the later one, with a match of the keys of both.
+static CallInst *merge(const Match &A, const Match &B) {
   IRBuilder<> Builder(B.Call);
   SmallVector<Value *, 4> Keys;
   for (CallInst *Call : {A.Call, B.Call}) {
@@ -58,17 +69,17 @@ static CallInst *merge(const Search &A, const Search &B) {
     if (!Key->getType()->isVectorTy())
       Keys.push_back(Key);
     else
-      for (unsigned N = 0; N != getWidth(*Call); ++N)
+      for (unsigned N = 0; N != getNumKeys(*Call); ++N)
         Keys.push_back(Builder.CreateExtractElement(Key, N));
   }
   Type *T = FixedVectorType::get(Keys[0]->getType(), Keys.size());
-  Value *All = UndefValue::get(T);
+  Value *KeyVector = UndefValue::get(T);
   for (unsigned N = 0; N != Keys.size(); ++N)
-    All = Builder.CreateInsertElement(All, Keys[N], N);
+    KeyVector = Builder.CreateInsertElement(KeyVector, Keys[N], N);
   CallInst *Merged =
       Builder.CreateCall(KGPU::getDeclaration(B.Call->getModule(),
                                               KGPU::getIntrinsicID(*B.Call), T),
-                         All);
+                         KeyVector);
   for (unsigned N = 0; N != NumWords; ++N)
     if (A.Ands[N]) {
       A.Ands[N]->replaceAllUsesWith(Builder.CreateExtractElement(Merged, N));
@@ -95,9 +106,9 @@ bool KGPU::mergeMatches(Function &F) {
     for (unsigned Earlier = 0; Earlier != Later; ++Earlier) {
       if (!Calls[Earlier])
         continue;
-      const Optional<Search> A = readSearch(*Calls[Earlier]),
-                             B = readSearch(*Calls[Later]);
-      if (!A || !B || !belongTogether(*A, *B))
+      const Optional<Match> A = parseMatch(*Calls[Earlier]),
+                            B = parseMatch(*Calls[Later]);
+      if (!A || !B || !canMerge(*A, *B))
         continue;
       Calls[Later] = merge(*A, *B);
       Calls[Earlier] = nullptr;

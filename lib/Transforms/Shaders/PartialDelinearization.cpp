@@ -1,8 +1,15 @@
-//===- PartialDelinearization.cpp - No light in the shadow ----------------===//
+//===- PartialDelinearization.cpp - Branch around products with 0 ---------===//
 //
-// Shaders multiply what a light gives by what a shadow map lets through. Where
-// that is nothing, the light need not be computed: a long computation that only
-// such a product uses moves behind a branch.
+// Shaders multiply the light of a source by a sample of its shadow map, which
+// is 0 in the shadow. A long computation that only such a product uses moves
+// into a branch:
+//
+//   light = ...;  // 50 instructions         if (shadow != 0)
+//   color = ambient + light * shadow;   ->     color = light * shadow;  // 50
+//                                            color += ambient;
+//
+// That needs products without NaNs and infinities. Adjacent products with the
+// same factor share a branch.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,16 +31,15 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-static cl::opt<bool>
-    KeepShadowed("disable-partial-delinearization", cl::Hidden,
-                 cl::desc("Disable Partial Delinearization pass"));
+static cl::opt<bool> Disable("disable-partial-delinearization", cl::Hidden,
+                             cl::desc("Disable Partial Delinearization pass"));
 static cl::opt<unsigned>
-    LeastInstructions("min-branch-instructions", cl::Hidden, cl::init(50),
-                      cl::desc("Minimum number of instructions to branch on"));
+    MinInstructions("min-branch-instructions", cl::Hidden, cl::init(50),
+                    cl::desc("Minimum number of instructions to branch on"));
 
 namespace {
 
-/// Products, each with the factor that comes from a shadow map.
+/// Products, each with the factor that depends on a shadow sample.
 using Products = MapVector<Instruction *, Value *>;
 
 class PartialDelinearization : public FunctionPass {
@@ -46,11 +52,13 @@ public:
   bool runOnFunction(Function &F) override;
 };
 
-/// Products in a row with the same factor, and what only they need.
-struct Guarded {
+/// Adjacent products with a common factor, and the instructions that only they
+/// use.
+struct ProductGroup {
   Value *Factor;
   SmallVector<Instruction *, 4> Results;
-  SmallVector<Instruction *, 64> Moved; ///< in front of them, in their order
+  SmallVector<Instruction *, 64>
+      Moved; ///< Before the products, in program order.
 };
 
 } // namespace
@@ -81,12 +89,13 @@ static bool isProduct(const Instruction &I) {
          getIntrinsicID(I) == Intrinsic::kgpu_mad;
 }
 
-/// Whether a branch asks for \p V already.
+/// Whether \p V is compared: then a branch may depend on it already.
 static bool isCompared(const Value &V) {
   return any_of(V.users(), [](const User *U) { return isa<CmpInst>(U); });
 }
 
-/// Adds the products that use what \p Sample has read.
+/// Adds the products that have \p Sample as a factor, or the result of
+/// arithmetic on several such products.
 static void findProducts(Instruction &Sample, Products &Found) {
   SmallVector<Instruction *, 8> Read = {&Sample};
   while (!Read.empty()) {
@@ -104,8 +113,8 @@ static void findProducts(Instruction &Sample, Products &Found) {
            *Y = dyn_cast<Instruction>(I.getOperand(1));
       if (!X || !Y || X == Y)
         continue;
-      const bool JoinsProducts = Found.count(X) && Found.count(Y);
-      if (JoinsProducts && I.getOpcode() != Instruction::Call)
+      const bool CombinesProducts = Found.count(X) && Found.count(Y);
+      if (CombinesProducts && I.getOpcode() != Instruction::Call)
         Read.push_back(&I);
       else if (!IsSum && (X == &Value || Y == &Value) && I.hasNoNaNs() &&
                I.hasNoInfs() && !I.getType()->isVectorTy() &&
@@ -116,31 +125,33 @@ static void findProducts(Instruction &Sample, Products &Found) {
 }
 
 //===----------------------------------------------------------------------===//
-// What only they need
+// Instructions that only the products use
 //===----------------------------------------------------------------------===//
 
-/// The products around \p I that can be skipped together.
-static SmallVector<Instruction *, 4> getRow(Instruction &I,
-                                            const Products &Known) {
+/// The adjacent products around \p I that can share a branch.
+static SmallVector<Instruction *, 4>
+getAdjacentProducts(Instruction &I, const Products &Known) {
   const Value *Factor = Known.lookup(&I);
-  const auto Belongs = [&](Instruction *Other) {
+  const auto HasSameFactor = [&](Instruction *Other) {
     return Other && Known.lookup(Other) == Factor;
   };
   Instruction *First = &I;
-  while (Belongs(First->getPrevNode()))
+  while (HasSameFactor(First->getPrevNode()))
     First = First->getPrevNode();
-  SmallVector<Instruction *, 4> Row;
-  for (Instruction *Next = First; Belongs(Next); Next = Next->getNextNode()) {
-    // What the row gives is known behind it, where only the sums are.
-    if (is_contained(Row, Next->getOperand(0)) ||
-        is_contained(Row, Next->getOperand(1))) {
-      if (is_contained(Row, &I))
+  SmallVector<Instruction *, 4> Group;
+  for (Instruction *Next = First; HasSameFactor(Next);
+       Next = Next->getNextNode()) {
+    // The branch provides the products, and only addends are added after it: a
+    // product that is an operand of the next one ends the group.
+    if (is_contained(Group, Next->getOperand(0)) ||
+        is_contained(Group, Next->getOperand(1))) {
+      if (is_contained(Group, &I))
         break;
-      Row.clear();
+      Group.clear();
     }
-    Row.push_back(Next);
+    Group.push_back(Next);
   }
-  return Row;
+  return Group;
 }
 
 static bool readsRegister(const Instruction &I) {
@@ -155,14 +166,14 @@ static bool readsRegister(const Instruction &I) {
   }
 }
 
-/// The number that a product is added to, or null.
+/// The value that a product is added to, or null.
 static Value *getAddend(const Instruction &Product) {
   return Product.getOpcode() == Instruction::FMul ? nullptr
                                                   : Product.getOperand(2);
 }
 
-/// Whether \p I gives the same result in front of \p To, where fewer pixels may
-/// be.
+/// Whether \p I can move to \p To, where fewer lanes may be active if the
+/// branch is divergent.
 static bool canMove(const Instruction &I, const Instruction &To,
                     bool IsDivergent) {
   if (isa<PHINode>(I) || I.mayWriteToMemory() || I.mayThrow() ||
@@ -176,7 +187,7 @@ static bool canMove(const Instruction &I, const Instruction &To,
              [](const Instruction &Other) { return Other.mayWriteToMemory(); });
 }
 
-/// Only names the parts of a vector.
+/// Whether \p I only builds or splits vectors, which takes no instruction.
 static bool isFree(const Instruction &I) {
   switch (getIntrinsicID(I)) {
   case Intrinsic::kgpu_fcreate_map2:
@@ -189,23 +200,24 @@ static bool isFree(const Instruction &I) {
   }
 }
 
-/// Finds what only \p Work.Results use; false if that is not worth a branch.
-static bool findMoved(Guarded &Work, bool IsDivergent) {
+/// Collects the instructions that only the products use. Returns false if there
+/// are too few for a branch.
+static bool collectMoved(ProductGroup &Work, bool IsDivergent) {
   Instruction &First = *Work.Results.front();
   SmallPtrSet<const Value *, 32> Needed(Work.Results.begin(),
                                         Work.Results.end());
-  SmallVector<Value *, 64> Asked;
+  SmallVector<Value *, 64> Worklist;
   const auto IsAddend = [&Work](const Value *V) {
     return any_of(Work.Results, [V](const Instruction *Result) {
       return getAddend(*Result) == V;
     });
   };
   for (const Instruction *Result : Work.Results)
-    Asked.push_back(
+    Worklist.push_back(
         Result->getOperand(Result->getOperand(0) == Work.Factor ? 1 : 0));
   unsigned Count = 0;
-  while (!Asked.empty()) {
-    auto *I = dyn_cast<Instruction>(Asked.pop_back_val());
+  while (!Worklist.empty()) {
+    auto *I = dyn_cast<Instruction>(Worklist.pop_back_val());
     if (!I || I->getParent() != First.getParent() || I == Work.Factor ||
         Needed.count(I) || IsAddend(I) ||
         !all_of(I->users(), [&](const User *U) { return Needed.count(U); }) ||
@@ -213,9 +225,9 @@ static bool findMoved(Guarded &Work, bool IsDivergent) {
       continue;
     Needed.insert(I);
     Count += !isFree(*I);
-    append_range(Asked, I->operand_values());
+    append_range(Worklist, I->operand_values());
   }
-  if (Count < LeastInstructions)
+  if (Count < MinInstructions)
     return false;
   for (Instruction &I :
        make_range(First.getParent()->begin(), First.getIterator()))
@@ -228,42 +240,42 @@ static bool findMoved(Guarded &Work, bool IsDivergent) {
 // The branch
 //===----------------------------------------------------------------------===//
 
-static void guard(const Guarded &Work) {
-  BasicBlock *Before = Work.Results.front()->getParent();
-  BasicBlock *Behind = SplitBlock(Before, Work.Results.front());
-  Behind->setName("zero_skip_dst");
-  BasicBlock *Light = BasicBlock::Create(Before->getContext(), "zero_skip",
-                                         Before->getParent(), Behind);
-  IRBuilder<> B(Before->getTerminator());
+static void createBranch(const ProductGroup &Work) {
+  BasicBlock *Head = Work.Results.front()->getParent();
+  BasicBlock *Tail = SplitBlock(Head, Work.Results.front());
+  Tail->setName("zero_skip_dst");
+  BasicBlock *Skipped = BasicBlock::Create(Head->getContext(), "zero_skip",
+                                           Head->getParent(), Tail);
+  IRBuilder<> B(Head->getTerminator());
   B.CreateCondBr(
       B.CreateFCmpOEQ(Work.Factor, ConstantFP::get(Work.Factor->getType(), 0)),
-      Behind, Light);
-  Before->getTerminator()->eraseFromParent();
-  Instruction *End = BranchInst::Create(Behind, Light);
+      Tail, Skipped);
+  Head->getTerminator()->eraseFromParent();
+  Instruction *End = BranchInst::Create(Tail, Skipped);
   for (Instruction *I : Work.Moved)
     I->moveBefore(End);
   for (Instruction *Result : Work.Results) {
     Value *Product = Result;
-    B.SetInsertPoint(&Behind->front());
-    PHINode *Either = B.CreatePHI(Result->getType(), 2);
+    B.SetInsertPoint(&Tail->front());
+    PHINode *Phi = B.CreatePHI(Result->getType(), 2);
     if (Value *Addend = getAddend(*Result)) {
       B.setFastMathFlags(Result->getFastMathFlags());
       B.SetInsertPoint(Result);
-      Result->replaceAllUsesWith(B.CreateFAdd(Either, Addend));
+      Result->replaceAllUsesWith(B.CreateFAdd(Phi, Addend));
       B.SetInsertPoint(End);
       Product = B.CreateFMul(Result->getOperand(0), Result->getOperand(1));
       Result->eraseFromParent();
     } else {
-      Result->replaceAllUsesWith(Either);
+      Result->replaceAllUsesWith(Phi);
       Result->moveBefore(End);
     }
-    Either->addIncoming(Constant::getNullValue(Either->getType()), Before);
-    Either->addIncoming(Product, Light);
+    Phi->addIncoming(Constant::getNullValue(Phi->getType()), Head);
+    Phi->addIncoming(Product, Skipped);
   }
 }
 
 bool PartialDelinearization::runOnFunction(Function &F) {
-  if (KeepShadowed || skipFunction(F))
+  if (Disable || skipFunction(F))
     return false;
   Products Known;
   for (Instruction &I : instructions(F))
@@ -271,7 +283,7 @@ bool PartialDelinearization::runOnFunction(Function &F) {
       findProducts(I, Known);
   if (Known.empty())
     return false;
-  // Asked before the first branch changes the function.
+  // Queried before the first branch changes the function.
   const Uniformity Values(F);
   SmallPtrSet<const Value *, 8> Uniform;
   for (const auto &[Product, Factor] : Known)
@@ -282,12 +294,12 @@ bool PartialDelinearization::runOnFunction(Function &F) {
   for (const auto &[Product, Factor] : Known) {
     if (Handled.count(Product))
       continue;
-    Guarded Work = {Factor, getRow(*Product, Known), {}};
+    ProductGroup Work = {Factor, getAdjacentProducts(*Product, Known), {}};
     Handled.insert(Work.Results.begin(), Work.Results.end());
-    if (!findMoved(Work, !Uniform.count(Factor)))
+    if (!collectMoved(Work, !Uniform.count(Factor)))
       continue;
-    guard(Work);
-    // It erases some of them, whose addresses new instructions may get.
+    createBranch(Work);
+    // Some products are erased, and new instructions may get their addresses.
     for (Instruction *Result : Work.Results)
       Known[Result] = nullptr;
     Changed = true;

@@ -1,7 +1,11 @@
-//===- PartialStores.cpp - Write what has changed of a vector -------------===//
+//===- PartialStores.cpp - Store only the changed elements of vectors -----===//
 //
-// A shader that sets the first elements of a vector in memory reads the whole
-// one, replaces them, and writes all of it back. The rest is there already.
+// To set the first elements of a vector in memory, a shader loads the vector,
+// replaces the elements and stores it. This pass doesn't store the last
+// elements, which memory contains already:
+//
+//   v = load <4 x float> p
+//   store (a, b, v.z, v.w), p   ->   store (a, b), p
 //
 //===----------------------------------------------------------------------===//
 
@@ -25,20 +29,21 @@ public:
   bool runOnFunction(Function &F) override;
 };
 
-/// An element of a vector, or a value by itself.
+/// An element of a vector, or a scalar.
 struct Source {
   Value *V;
-  int Element; ///< -1 for the value itself
+  int Element; ///< -1 for a scalar.
 };
 } // namespace
 
 char PartialStores::ID;
 INITIALIZE_PASS(PartialStores, "partial-stores",
-                "Write what has changed of a vector", false, false)
+                "Store only the changed elements of vectors", false, false)
 
 FunctionPass *llvm::createPartialStoresPass() { return new PartialStores; }
 
-/// Where element \p N of \p V comes from.
+/// Finds the origin of element \p N of \p V through insertelement and
+/// shufflevector.
 static Source findSource(Value *V, int N) {
   for (;;) {
     if (auto *Insert = dyn_cast<InsertElementInst>(V)) {
@@ -49,39 +54,39 @@ static Source findSource(Value *V, int N) {
         return {Insert->getOperand(1), -1};
       V = Insert->getOperand(0);
     } else if (auto *Shuffle = dyn_cast<ShuffleVectorInst>(V)) {
-      const int Chosen = Shuffle->getMaskValue(N);
-      if (Chosen < 0)
+      const int MaskValue = Shuffle->getMaskValue(N);
+      if (MaskValue < 0)
         return {UndefValue::get(V->getType()->getScalarType()), -1};
       const int Width = cast<FixedVectorType>(Shuffle->getOperand(0)->getType())
                             ->getNumElements();
-      V = Shuffle->getOperand(Chosen >= Width);
-      N = Chosen % Width;
+      V = Shuffle->getOperand(MaskValue >= Width);
+      N = MaskValue % Width;
     } else {
       return {V, N};
     }
   }
 }
 
-/// The read in the block of \p Store that gives the last element back to where
-/// it was; null if somebody may have written in between.
-static LoadInst *findRead(StoreInst &Store, unsigned Last) {
+/// The load in the block of \p Store that provides its last element, from the
+/// same address. Returns null if memory may be written in between.
+static LoadInst *findLoad(StoreInst &Store, unsigned Last) {
   const Source From = findSource(Store.getValueOperand(), Last);
-  auto *Read = dyn_cast<LoadInst>(From.V);
-  if (!Read || From.Element != int(Last) || !Read->isSimple() ||
-      Read->getType() != Store.getValueOperand()->getType() ||
-      Read->getPointerOperand() != Store.getPointerOperand() ||
-      Read->getParent() != Store.getParent())
+  auto *Load = dyn_cast<LoadInst>(From.V);
+  if (!Load || From.Element != int(Last) || !Load->isSimple() ||
+      Load->getType() != Store.getValueOperand()->getType() ||
+      Load->getPointerOperand() != Store.getPointerOperand() ||
+      Load->getParent() != Store.getParent())
     return nullptr;
   for (const Instruction &I :
-       make_range(Read->getIterator(), Store.getIterator()))
+       make_range(Load->getIterator(), Store.getIterator()))
     if (I.mayWriteToMemory())
       return nullptr;
-  return Read;
+  return Load;
 }
 
-/// Whether the vector is read again behind \p Store: whoever knows it whole
-/// gives it to that read.
-static bool isReadAgain(const StoreInst &Store) {
+/// Whether the address is loaded after \p Store in the same block. Such a load
+/// can be replaced by the stored value only if that is the entire vector.
+static bool isReloaded(const StoreInst &Store) {
   for (const Instruction *I = Store.getNextNode(); I; I = I->getNextNode()) {
     if (getLoadStorePointerOperand(I) == Store.getPointerOperand())
       return isa<LoadInst>(I);
@@ -94,19 +99,20 @@ static bool shorten(StoreInst &Store) {
   if (!Type || !Store.isSimple() || Type->getScalarSizeInBits() % 8 != 0 ||
       Type->getNumElements() < 2)
     return false;
-  const LoadInst *Read = findRead(Store, Type->getNumElements() - 1);
-  if (!Read || isReadAgain(Store))
+  const LoadInst *Load = findLoad(Store, Type->getNumElements() - 1);
+  if (!Load || isReloaded(Store))
     return false;
   SmallVector<Source, 16> Elements;
   for (unsigned N = 0; N != Type->getNumElements(); ++N)
     Elements.push_back(findSource(Store.getValueOperand(), N));
-  while (!Elements.empty() && Elements.back().V == Read &&
+  while (!Elements.empty() && Elements.back().V == Load &&
          Elements.back().Element == int(Elements.size() - 1))
     Elements.pop_back();
-  // What one access can write. Others need the vector that was read as well.
-  const bool IsAccess = isPowerOf2_64(Elements.size()) || Elements.size() == 3;
-  if (!IsAccess ||
-      any_of(Elements, [Read](const Source &From) { return From.V == Read; }))
+  // A store writes 3 elements, or a power of two. All of them must have
+  // changed, so that the load becomes dead.
+  const bool IsLegal = isPowerOf2_64(Elements.size()) || Elements.size() == 3;
+  if (!IsLegal ||
+      any_of(Elements, [Load](const Source &From) { return From.V == Load; }))
     return false;
 
   IRBuilder<> B(&Store);
@@ -122,13 +128,13 @@ static bool shorten(StoreInst &Store) {
       New = B.CreateInsertElement(New, Get(From.value()), From.index());
   }
   Value *Old = Store.getValueOperand();
-  StoreInst *Short =
+  StoreInst *NewStore =
       B.CreateAlignedStore(New,
                            B.CreateBitCast(Store.getPointerOperand(),
                                            New->getType()->getPointerTo(
                                                Store.getPointerAddressSpace())),
                            Store.getAlign());
-  Short->copyMetadata(Store, LLVMContext::MD_dbg);
+  NewStore->copyMetadata(Store, LLVMContext::MD_dbg);
   Store.eraseFromParent();
   RecursivelyDeleteTriviallyDeadInstructions(Old);
   return true;

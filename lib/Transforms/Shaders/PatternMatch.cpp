@@ -1,8 +1,15 @@
-//===- PatternMatch.cpp - What single instructions of the GPU can do ------===//
+//===- PatternMatch.cpp - Peephole rewrites of shaders' intrinsics --------===//
 //
-// Rewrites calls of a shader's main function whose operands show that a simpler
-// one does: limits that are 0 and 1, lanes at a distance, and pixels that are
-// discarded for several reasons.
+// Rewrites calls in entry functions to cheaper ones:
+//
+//   min(max(x, 0), c)         ->  clamp(min(x, c)), for c from 0 to 1
+//   shuffle(x, lane + n)      ->  shuffle_down(x, n)
+//   gradients for each pixel  ->  gradients for a quad, if uniform there
+//   match(a) & match(b)       ->  match((a, b)), in MatchMerging.cpp
+//   kill(a || b)              ->  kill(a), kill(b), in KillSplitting.cpp
+//
+// It also removes marks from texture reads that aren't at the pixel's position
+// (ScreenCoordinates.cpp).
 //
 //===----------------------------------------------------------------------===//
 
@@ -51,18 +58,18 @@ static Value *call(IRBuilder<> &B, unsigned Id, ArrayRef<Type *> Types,
 }
 
 //===----------------------------------------------------------------------===//
-// Limits
+// Clamps
 //===----------------------------------------------------------------------===//
 
 namespace {
-/// The larger or the smaller one of a value and a constant.
-struct Limit {
+/// The min or max of a value and a constant.
+struct MinMax {
   Value *X = nullptr;
   const ConstantFP *C = nullptr;
 };
 } // namespace
 
-static Limit matchLimit(const Value &V, unsigned Id) {
+static MinMax matchMinMax(const Value &V, unsigned Id) {
   const auto *Call = dyn_cast<CallInst>(&V);
   if (!Call || KGPU::getIntrinsicID(*Call) != Id)
     return {};
@@ -72,36 +79,38 @@ static Limit matchLimit(const Value &V, unsigned Id) {
   return {};
 }
 
-/// Both limits within 0 and 1, one of them at its end: the hardware has that
-/// range for free.
-static Value *rewriteLimits(CallInst &Outer, IRBuilder<> &B) {
+/// Rewrites a min of a max, or the reverse, if both constants are from 0 to 1
+/// and the lower one is 0 or the upper one 1. Clamping to that range is free.
+static Value *rewriteClamp(CallInst &Outer, IRBuilder<> &B) {
   const bool IsMin = KGPU::getIntrinsicID(Outer) == Intrinsic::kgpu_min;
-  const Limit Second =
-      matchLimit(Outer, IsMin ? Intrinsic::kgpu_min : Intrinsic::kgpu_max);
-  if (!Second.C || !Second.X->hasOneUse())
+  const MinMax OuterMinMax =
+      matchMinMax(Outer, IsMin ? Intrinsic::kgpu_min : Intrinsic::kgpu_max);
+  if (!OuterMinMax.C || !OuterMinMax.X->hasOneUse())
     return nullptr;
-  const Limit First =
-      matchLimit(*Second.X, IsMin ? Intrinsic::kgpu_max : Intrinsic::kgpu_min);
-  if (!First.C)
+  const MinMax InnerMinMax = matchMinMax(
+      *OuterMinMax.X, IsMin ? Intrinsic::kgpu_max : Intrinsic::kgpu_min);
+  if (!InnerMinMax.C)
     return nullptr;
-  const ConstantFP *Most = IsMin ? Second.C : First.C,
-                   *Least = IsMin ? First.C : Second.C;
-  const APFloat One(Most->getValueAPF().getSemantics(), 1);
-  const bool IsOne = Most->isExactlyValue(1), IsZero = Least->isZero();
-  if ((!IsOne && !IsZero) || Most->isNegative() || Most->getValueAPF() > One ||
-      (!IsZero && Least->isNegative()) || Least->getValueAPF() > One)
+  const ConstantFP *Upper = IsMin ? OuterMinMax.C : InnerMinMax.C,
+                   *Lower = IsMin ? InnerMinMax.C : OuterMinMax.C;
+  const APFloat One(Upper->getValueAPF().getSemantics(), 1);
+  const bool IsOne = Upper->isExactlyValue(1), IsZero = Lower->isZero();
+  if ((!IsOne && !IsZero) || Upper->isNegative() ||
+      Upper->getValueAPF() > One || (!IsZero && Lower->isNegative()) ||
+      Lower->getValueAPF() > One)
     return nullptr;
-  // Of the limits, the first makes a number of a NaN. In the range that is 0,
-  // or the limit in front of it.
-  if (!(IsMin && IsOne) && !cast<CallInst>(Second.X)->hasNoNaNs() &&
+  // min and max ignore a NaN, so that the inner call returns its constant.
+  // Unless that is the lower limit and the upper one is 1, the new code may
+  // return the other limit.
+  if (!(IsMin && IsOne) && !cast<CallInst>(OuterMinMax.X)->hasNoNaNs() &&
       !KGPU::prefersNumbers(*Outer.getModule()))
     return nullptr;
   Type *T = Outer.getType();
-  Value *X = First.X;
+  Value *X = InnerMinMax.X;
   if (!IsZero)
-    X = call(B, Intrinsic::kgpu_max, T, {X, const_cast<ConstantFP *>(Least)});
+    X = call(B, Intrinsic::kgpu_max, T, {X, const_cast<ConstantFP *>(Lower)});
   else if (!IsOne)
-    X = call(B, Intrinsic::kgpu_min, T, {X, const_cast<ConstantFP *>(Most)});
+    X = call(B, Intrinsic::kgpu_min, T, {X, const_cast<ConstantFP *>(Upper)});
   return call(B, Intrinsic::kgpu_clamp, T, X);
 }
 
@@ -109,43 +118,44 @@ static Value *rewriteLimits(CallInst &Outer, IRBuilder<> &B) {
 // Shuffles
 //===----------------------------------------------------------------------===//
 
-/// Whether \p Mask leaves the number of a lane within any wave.
+/// Whether \p Mask wraps a lane index around at the wave size.
 static bool wrapsAround(const Module &M, const APInt &Mask) {
   unsigned Size;
   return KGPUModuleInfo::getSubgroupSize(M, Size) && Mask == Size - 1;
 }
 
 namespace {
-struct Distance {
+struct LaneOffset {
   KGPU::ShuffleMode Mode;
   Value *Lanes;
 };
 } // namespace
 
-/// \p Lanes in direction \p Mode, 0 for up and 1 for down, which the hardware
-/// counts without a sign.
-static Optional<Distance> getDistance(const Module &M, KGPU::ShuffleMode Mode,
-                                      Value *Lanes) {
+/// The shuffle by \p Lanes in direction \p Mode. The hardware's offset is
+/// unsigned, so that a negative constant reverses the direction: up is 0 and
+/// down 1.
+static Optional<LaneOffset>
+getLaneOffset(const Module &M, KGPU::ShuffleMode Mode, Value *Lanes) {
   if (auto *C = dyn_cast<ConstantInt>(Lanes); C && C->isNegative())
-    return Distance{KGPU::ShuffleMode(Mode ^ 1), ConstantExpr::getNeg(C)};
+    return LaneOffset{KGPU::ShuffleMode(Mode ^ 1), ConstantExpr::getNeg(C)};
   if (isKnownNonNegative(Lanes, M.getDataLayout()))
-    return Distance{Mode, Lanes};
+    return LaneOffset{Mode, Lanes};
   return None;
 }
 
-static Optional<Distance> matchDistance(const Module &M, Value *From,
-                                        Value *Lane) {
+static Optional<LaneOffset> matchLaneOffset(const Module &M, Value *From,
+                                            Value *Lane) {
   Value *D;
   const APInt *Mask;
   if (match(From, m_c_Add(m_Specific(Lane), m_Value(D))))
-    return getDistance(M, KGPU::ShuffleDown, D);
+    return getLaneOffset(M, KGPU::ShuffleDown, D);
   if (match(From, m_Sub(m_Specific(Lane), m_Value(D))))
-    return getDistance(M, KGPU::ShuffleUp, D);
+    return getLaneOffset(M, KGPU::ShuffleUp, D);
   if (match(From, m_Xor(m_Specific(Lane), m_Value(D))))
-    return Distance{KGPU::ShuffleXor, D};
+    return LaneOffset{KGPU::ShuffleXor, D};
   const auto Rotate = [&](KGPU::ShuffleMode Mode) {
     auto *C = dyn_cast<ConstantInt>(D);
-    return Distance{
+    return LaneOffset{
         Mode, C ? ConstantInt::get(C->getContext(), C->getValue() & *Mask) : D};
   };
   if (match(From,
@@ -158,8 +168,8 @@ static Optional<Distance> matchDistance(const Module &M, Value *From,
   return None;
 }
 
-/// The lane that is read may lie at a distance from the one that reads, which
-/// the hardware has instructions for.
+/// Rewrites a shuffle with a computed lane index to one with an offset from the
+/// current lane, or a mask for `xor`.
 static Value *rewriteShuffle(CallInst &Call, IRBuilder<> &B) {
   using namespace KGPU;
   const auto GetOperand = [&](unsigned N) { return Call.getArgOperand(N); };
@@ -170,9 +180,9 @@ static Value *rewriteShuffle(CallInst &Call, IRBuilder<> &B) {
       !match(Width, m_SpecificInt(WholeWave)) ||
       GetOperand(subgroup_ishuffle::Outside) != Data)
     return nullptr;
-  const Optional<Distance> Found =
-      matchDistance(*Call.getModule(), GetOperand(subgroup_ishuffle::Index),
-                    GetOperand(subgroup_ishuffle::Lane));
+  const Optional<LaneOffset> Found =
+      matchLaneOffset(*Call.getModule(), GetOperand(subgroup_ishuffle::Index),
+                      GetOperand(subgroup_ishuffle::Lane));
   if (!Found)
     return nullptr;
   auto *New = cast<CallInst>(Call.clone());
@@ -185,9 +195,9 @@ static Value *rewriteShuffle(CallInst &Call, IRBuilder<> &B) {
 // Samples
 //===----------------------------------------------------------------------===//
 
-/// Gradients of each pixel take longer than those of a quad, which are the same
-/// where its pixels agree. They stand behind four coordinates.
-static bool shareGradients(CallInst &Sample) {
+/// Gradients for each pixel take longer than gradients for a quad. Both are the
+/// same if the operands are uniform in the quad. They follow four coordinates.
+static bool useQuadGradients(CallInst &Sample) {
   using namespace KGPU;
   constexpr unsigned FirstGradient = 4;
   Value *Coordinates = Sample.getArgOperand(fsample::Coordinates);
@@ -211,7 +221,7 @@ static bool shareGradients(CallInst &Sample) {
 }
 
 //===----------------------------------------------------------------------===//
-// The pass
+// Pass
 //===----------------------------------------------------------------------===//
 
 static Value *rewrite(CallInst &Call) {
@@ -219,7 +229,7 @@ static Value *rewrite(CallInst &Call) {
   switch (KGPU::getIntrinsicID(Call)) {
   case Intrinsic::kgpu_min:
   case Intrinsic::kgpu_max:
-    return rewriteLimits(Call, B);
+    return rewriteClamp(Call, B);
   case Intrinsic::kgpu_subgroup_ishuffle:
   case Intrinsic::kgpu_subgroup_fshuffle:
     return rewriteShuffle(Call, B);
@@ -235,7 +245,7 @@ bool InstPatternMatch::runOnFunction(Function &F) {
   for (Instruction &I : make_early_inc_range(instructions(F)))
     if (auto *Call = dyn_cast<CallInst>(&I)) {
       if (KGPU::getIntrinsicID(*Call) == Intrinsic::kgpu_fsample)
-        Changed |= shareGradients(*Call);
+        Changed |= useQuadGradients(*Call);
       if (Value *New = rewrite(*Call)) {
         Call->replaceAllUsesWith(New);
         Call->eraseFromParent();

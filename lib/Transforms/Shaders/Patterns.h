@@ -1,4 +1,4 @@
-//===- Patterns.h - Rewrites of several calls at once -----------*- C++ -*-===//
+//===- Patterns.h - Rewrites for PatternMatch.cpp ---------------*- C++ -*-===//
 
 #ifndef KCLC_TRANSFORMS_SHADERS_PATTERNS_H
 #define KCLC_TRANSFORMS_SHADERS_PATTERNS_H
@@ -8,15 +8,14 @@ class Function;
 
 namespace KGPU {
 
-/// Lets one search find the lanes that have the same value twice, where the
-/// program does so one after the other and takes those that both find.
+/// Merges two wave matches whose masks are ANDed.
 bool mergeMatches(Function &F);
 
-/// Discards pixels once for each reason in place of all reasons together, which
-/// would have to be joined first.
+/// Replaces kills with one kill for each operand of the condition.
 bool splitKills(Function &F);
 
-/// Takes the mark for screen coordinates from samples that read elsewhere.
+/// Unmarks texture reads as screen-space if they aren't at the pixel's
+/// position.
 bool checkScreenCoordinates(Function &F);
 
 } // namespace KGPU

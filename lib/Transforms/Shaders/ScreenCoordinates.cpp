@@ -1,8 +1,10 @@
-//===- ScreenCoordinates.cpp - Samples of the pixel's own place -----------===//
+//===- ScreenCoordinates.cpp - Verify marks of screen-space samples -------===//
 //
-// A driver marks samples that read a texture where the pixel lies on the
-// screen, and lists the parts of textures that they need. Optimisation may show
-// that a sample reads elsewhere.
+// A driver marks samples that read a texture at the screen position of their
+// pixel, and lists the parts of textures that they need. After optimisation,
+// this pass removes the mark of each sample whose coordinates aren't the
+// pixel's position converted to integers, and the parts that only such samples
+// need.
 //
 //===----------------------------------------------------------------------===//
 
@@ -26,18 +28,17 @@ using namespace llvm::PatternMatch;
 
 static constexpr char Mark[] = "kgpu.screen_coord_tex_usage";
 
-/// The variable in which the pixel finds its place; null if the module names
-/// none.
+/// The variable with the position of the pixel; null if the module has none.
 static const GlobalVariable *findPosition(const Module &M) {
-  constexpr unsigned Code = 13; // what a variable is for
+  constexpr unsigned UsageOperand = 13;
   const NamedMDNode *Variables = M.getNamedMetadata("kgpu.variable_info");
   if (!Variables)
     return nullptr;
   for (const MDNode *Row : Variables->operands()) {
-    const auto *Usage =
-        Row->getNumOperands() > Code
-            ? mdconst::dyn_extract_or_null<ConstantInt>(Row->getOperand(Code))
-            : nullptr;
+    const auto *Usage = Row->getNumOperands() > UsageOperand
+                            ? mdconst::dyn_extract_or_null<ConstantInt>(
+                                  Row->getOperand(UsageOperand))
+                            : nullptr;
     if (Usage && Usage->equalsInt(Usage_Position))
       return KGPUSymbolAllocInfo::getVariable(*Row);
   }
@@ -54,7 +55,7 @@ static bool isPosition(const Value &V) {
   return From && From == findPosition(M);
 }
 
-/// Element \p N of the coordinate \p V, or what was converted to it.
+/// Element \p N of the coordinates \p V, which may be built by an intrinsic.
 static const Value *findElement(Value *V, unsigned N) {
   const auto *Call = dyn_cast<CallInst>(V);
   return Call && KGPU::isCreateMap(KGPU::getIntrinsicID(*Call))
@@ -81,8 +82,8 @@ static bool isScreenCoordinate(Value *V) {
   return true;
 }
 
-/// Whether the mark of \p Sample is true.
-static bool readsOwnPlace(const CallInst &Sample) {
+/// Whether \p Sample reads a plain 2D texture at the position of its pixel.
+static bool readsAtPixelPosition(const CallInst &Sample) {
   using namespace KGPU;
   const unsigned Id = getIntrinsicID(Sample);
   if (Id != Intrinsic::kgpu_isample && Id != Intrinsic::kgpu_gather_4x)
@@ -95,36 +96,36 @@ static bool readsOwnPlace(const CallInst &Sample) {
 }
 
 bool KGPU::checkScreenCoordinates(Function &F) {
-  constexpr unsigned Language = 8; // the only one whose driver asks for it
+  constexpr unsigned Language = 8; // The only one whose driver reads the list.
   Module &M = *F.getParent();
   NamedMDNode *Parts = M.getNamedMetadata(Mark);
   if (!Parts || ProgramKind(M).Language != Language)
     return false;
-  SmallPtrSet<const MDNode *, 8> Right, Wrong;
+  SmallPtrSet<const MDNode *, 8> Valid, Invalid;
   for (Instruction &I : instructions(F)) {
     const MDNode *Part = I.getMetadata(Mark);
     if (!Part)
       continue;
     const auto *Sample = dyn_cast<CallInst>(&I);
-    if (!Sample || !readsOwnPlace(*Sample)) {
-      Wrong.insert(Part);
+    if (!Sample || !readsAtPixelPosition(*Sample)) {
+      Invalid.insert(Part);
       I.setMetadata(Mark, nullptr);
       continue;
     }
-    Right.insert(Part);
+    Valid.insert(Part);
     if (KGPUBalancingHint::get(I))
       KGPUBalancingHint{KGPUBalancingHint::ScreenTexture}.attachTo(I);
   }
-  if (Wrong.empty())
+  if (Invalid.empty())
     return false;
-  SmallVector<MDNode *, 8> Left;
-  copy_if(Parts->operands(), std::back_inserter(Left), [&](MDNode *Part) {
-    return Right.count(Part) || !Wrong.count(Part);
+  SmallVector<MDNode *, 8> Remaining;
+  copy_if(Parts->operands(), std::back_inserter(Remaining), [&](MDNode *Part) {
+    return Valid.count(Part) || !Invalid.count(Part);
   });
   Parts->clearOperands();
-  for (MDNode *Part : Left)
+  for (MDNode *Part : Remaining)
     Parts->addOperand(Part);
-  if (Left.empty())
+  if (Remaining.empty())
     Parts->eraseFromParent();
   return true;
 }

@@ -1,8 +1,12 @@
-//===- SkippedAtomics.cpp - Atomics that leave their buffer alone ---------===//
+//===- SkippedAtomics.cpp - Branch around out-of-bounds atomics -----------===//
 //
-// Where a program checks the bounds of a buffer, an index of -1 stands for a
-// place outside. The hardware would still take the time of an atomic access: a
-// branch goes around it, with 0 for what it returns.
+// Bounds checks replace an index that is out of bounds with -1. The hardware
+// ignores such an atomic access, but it takes as long as any other. This pass
+// branches around it, and its result is 0 then:
+//
+//   i = ok ? i : -1;                   x = 0;
+//   x = atomic_add(buffer, i, 1);  ->  if (ok)
+//                                        x = atomic_add(buffer, i, 1);
 //
 //===----------------------------------------------------------------------===//
 
@@ -35,31 +39,31 @@ INITIALIZE_PASS(SkipOOBAtomics, "skipoobatomics",
 
 FunctionPass *llvm::createSkipOOBAtomicsPass() { return new SkipOOBAtomics; }
 
-/// The choice between a place in the buffer and none, or null.
+/// The select between an index and -1, or null.
 static SelectInst *getBoundsCheck(const CallInst &Atomic) {
-  Value *At = Atomic.getArgOperand(KGPU::atomic_op_uav::Coordinates);
-  if (At->getType()->isVectorTy())
-    At = findScalarElement(At, 0);
-  auto *Choice = dyn_cast_or_null<SelectInst>(At);
-  return Choice && (match(Choice->getTrueValue(), m_AllOnes()) ||
-                    match(Choice->getFalseValue(), m_AllOnes()))
-             ? Choice
+  Value *Index = Atomic.getArgOperand(KGPU::atomic_op_uav::Coordinates);
+  if (Index->getType()->isVectorTy())
+    Index = findScalarElement(Index, 0);
+  auto *Select = dyn_cast_or_null<SelectInst>(Index);
+  return Select && (match(Select->getTrueValue(), m_AllOnes()) ||
+                    match(Select->getFalseValue(), m_AllOnes()))
+             ? Select
              : nullptr;
 }
 
-static void skipOutside(CallInst &Atomic, SelectInst &Choice) {
+static void skipOutOfBounds(CallInst &Atomic, SelectInst &Select) {
   IRBuilder<> B(&Atomic);
-  Value *IsInside = Choice.getCondition();
-  if (match(Choice.getTrueValue(), m_AllOnes()))
-    IsInside = B.CreateNot(IsInside);
-  BasicBlock *Before = Atomic.getParent();
-  Instruction *End = SplitBlockAndInsertIfThen(IsInside, Atomic.getNextNode(),
+  Value *IsInBounds = Select.getCondition();
+  if (match(Select.getTrueValue(), m_AllOnes()))
+    IsInBounds = B.CreateNot(IsInBounds);
+  BasicBlock *Head = Atomic.getParent();
+  Instruction *End = SplitBlockAndInsertIfThen(IsInBounds, Atomic.getNextNode(),
                                                /*Unreachable=*/false);
   Atomic.moveBefore(End);
   B.SetInsertPoint(&End->getSuccessor(0)->front());
   PHINode *Result = B.CreatePHI(Atomic.getType(), 2);
   Atomic.replaceAllUsesWith(Result);
-  Result->addIncoming(Constant::getNullValue(Atomic.getType()), Before);
+  Result->addIncoming(Constant::getNullValue(Atomic.getType()), Head);
   Result->addIncoming(&Atomic, End->getParent());
 }
 
@@ -67,9 +71,9 @@ bool SkipOOBAtomics::runOnFunction(Function &F) {
   SmallVector<std::pair<CallInst *, SelectInst *>, 4> Checked;
   for (Instruction &I : instructions(F))
     if (KGPU::getIntrinsicID(I) == Intrinsic::kgpu_atomic_op_uav)
-      if (SelectInst *Choice = getBoundsCheck(cast<CallInst>(I)))
-        Checked.push_back({cast<CallInst>(&I), Choice});
-  for (const auto &[Atomic, Choice] : Checked)
-    skipOutside(*Atomic, *Choice);
+      if (SelectInst *Select = getBoundsCheck(cast<CallInst>(I)))
+        Checked.push_back({cast<CallInst>(&I), Select});
+  for (const auto &[Atomic, Select] : Checked)
+    skipOutOfBounds(*Atomic, *Select);
   return !Checked.empty();
 }

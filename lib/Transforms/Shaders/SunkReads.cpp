@@ -1,7 +1,8 @@
-//===- SunkReads.cpp - Reads for one of two paths (sinking) ---------------===//
+//===- SunkReads.cpp - Sink loads with several uses -----------------------===//
 //
-// The stock passes move what is used once to the path that needs it. A read
-// that one path uses several times saves more.
+// LLVM's passes sink an instruction into a successor only if it has a single
+// use. This pass sinks loads and texel reads if all their uses are in one
+// successor.
 //
 //===----------------------------------------------------------------------===//
 
@@ -23,12 +24,12 @@ public:
 } // namespace
 
 char SunkReads::ID;
-INITIALIZE_PASS(SunkReads, "sunk-reads", "Reads for one of two paths", false,
+INITIALIZE_PASS(SunkReads, "sunk-reads", "Sink loads with several uses", false,
                 false)
 
 FunctionPass *llvm::createSunkReadsPass() { return new SunkReads; }
 
-static bool isRead(const Instruction &I) {
+static bool isLoad(const Instruction &I) {
   switch (KGPU::getIntrinsicID(I)) {
   case Intrinsic::kgpu_fldga:
   case Intrinsic::kgpu_fldlw:
@@ -44,18 +45,19 @@ static bool isRead(const Instruction &I) {
   }
 }
 
-/// The path behind the block of \p I that has all its users, or null.
-static BasicBlock *getOnlyPath(const Instruction &I) {
-  BasicBlock *Path = nullptr;
+/// The successor that contains all users of \p I and has no other predecessor,
+/// if the branch is conditional. Returns null if there is none.
+static BasicBlock *getOnlySuccessor(const Instruction &I) {
+  BasicBlock *Succ = nullptr;
   for (const User *U : I.users()) {
     auto *User = cast<Instruction>(U);
-    if (isa<PHINode>(User) || (Path && Path != User->getParent()))
+    if (isa<PHINode>(User) || (Succ && Succ != User->getParent()))
       return nullptr;
-    Path = const_cast<BasicBlock *>(User->getParent());
+    Succ = const_cast<BasicBlock *>(User->getParent());
   }
-  return Path && Path->getUniquePredecessor() == I.getParent() &&
-                 I.getParent()->getUniqueSuccessor() != Path
-             ? Path
+  return Succ && Succ->getUniquePredecessor() == I.getParent() &&
+                 I.getParent()->getUniqueSuccessor() != Succ
+             ? Succ
              : nullptr;
 }
 
@@ -63,15 +65,15 @@ bool SunkReads::runOnFunction(Function &F) {
   if (skipFunction(F))
     return false;
   bool Changed = false;
-  // What the first block reads is asked for as early as can be.
+  // Loads in the entry block stay, since an early start hides their latency.
   for (BasicBlock &Block : drop_begin(F)) {
     bool IsWritten = false;
     for (Instruction &I : make_early_inc_range(reverse(Block))) {
       IsWritten |= I.mayWriteToMemory();
-      if (!isRead(I) || (IsWritten && I.mayReadFromMemory()))
+      if (!isLoad(I) || (IsWritten && I.mayReadFromMemory()))
         continue;
-      if (BasicBlock *Path = getOnlyPath(I)) {
-        I.moveBefore(&*Path->getFirstInsertionPt());
+      if (BasicBlock *Succ = getOnlySuccessor(I)) {
+        I.moveBefore(&*Succ->getFirstInsertionPt());
         Changed = true;
       }
     }

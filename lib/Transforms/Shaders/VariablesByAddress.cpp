@@ -1,4 +1,4 @@
-//===- VariablesByAddress.cpp - Variables that functions get --------------===//
+//===- VariablesByAddress.cpp - Pass private variables by address ---------===//
 
 #include "Transforms/Shaders/VariablesByAddress.h"
 #include "IR/KernelQueries.h"
@@ -14,8 +14,8 @@ using namespace llvm;
 
 using Functions = SmallSetVector<Function *, 8>;
 
-/// The functions but for entries that use \p Variables, or call one that does.
-/// None if somebody knows the address of one.
+/// The functions, except entry functions, that use \p Variables directly or
+/// through calls. Empty if the address of one is taken.
 static Functions getUsers(ArrayRef<GlobalVariable *> Variables) {
   Functions All;
   const auto Add = [&All](User &U) {
@@ -36,12 +36,12 @@ static Functions getUsers(ArrayRef<GlobalVariable *> Variables) {
   return All;
 }
 
-/// How many instructions the entry functions would get with all calls of
-/// \p Users in them; 0 if these call themselves.
-static uint64_t countCopies(Module &M, const Functions &Users) {
+/// The number of instructions that inlining all calls of \p Users would add to
+/// the entry functions; 0 if there is recursion.
+static uint64_t getInlinedSize(Module &M, const Functions &Users) {
   CallGraph Calls(M);
   DenseMap<const Function *, uint64_t> Sizes;
-  uint64_t Copies = 0;
+  uint64_t InlinedSize = 0;
   for (auto SCC = scc_begin(&Calls); !SCC.isAtEnd(); ++SCC) {
     const Function *F = SCC->front()->getFunction();
     const bool IsUser = F && Users.count(const_cast<Function *>(F));
@@ -55,12 +55,12 @@ static uint64_t countCopies(Module &M, const Functions &Users) {
     if (IsUser)
       Sizes[F] = SaturatingAdd<uint64_t>(Called, F->getInstructionCount());
     else
-      Copies = SaturatingAdd(Copies, Called);
+      InlinedSize = SaturatingAdd(InlinedSize, Called);
   }
-  return Copies;
+  return InlinedSize;
 }
 
-/// Lets \p F take a last argument, for which all calls pass \p Passed.
+/// Appends a parameter to \p F, for which all calls pass \p Passed.
 static void addParameter(Function &F, Value &Passed) {
   auto Types = to_vector<8>(F.getFunctionType()->params());
   Types.push_back(Passed.getType());
@@ -86,7 +86,7 @@ static void addParameter(Function &F, Value &Passed) {
   F.eraseFromParent();
 }
 
-/// Replaces \p G by what \p Create makes for each function that uses it.
+/// Replaces the uses of \p G in each function with the result of \p Create.
 static void replaceInFunctions(GlobalVariable &G,
                                function_ref<Value *(Function &)> Create) {
   DenseMap<const Function *, Value *> Replacements;
@@ -99,52 +99,56 @@ static void replaceInFunctions(GlobalVariable &G,
   }
 }
 
-/// A variable with \p Parts as its members, whose numbers go to \p Places.
-static GlobalVariable &createWhole(Module &M, ArrayRef<GlobalVariable *> Parts,
-                                   SmallVectorImpl<unsigned> &Places) {
+/// Merges \p Parts to one variable, a struct, and returns their member indexes
+/// in \p Indexes.
+static GlobalVariable &mergeVariables(Module &M,
+                                      ArrayRef<GlobalVariable *> Parts,
+                                      SmallVectorImpl<unsigned> &Indexes) {
   const DataLayout &Layout = M.getDataLayout();
   SmallVector<Constant *, 8> Members;
   uint64_t Size = 0;
-  Align Most;
+  Align MaxAlignment;
   for (GlobalVariable *Part : Parts) {
-    // Accesses count on what a variable of its own has.
-    const Align Own = Part->getPointerAlignment(Layout);
-    Most = std::max(Most, Own);
-    if (const uint64_t Gap = offsetToAlignment(Size, Own))
+    // Accesses may rely on the default alignment of a separate variable.
+    const Align Alignment = Part->getPointerAlignment(Layout);
+    MaxAlignment = std::max(MaxAlignment, Alignment);
+    if (const uint64_t Gap = offsetToAlignment(Size, Alignment))
       Members.push_back(UndefValue::get(
           ArrayType::get(Type::getInt8Ty(M.getContext()), Gap)));
-    Places.push_back(Members.size());
+    Indexes.push_back(Members.size());
     Members.push_back(Part->getInitializer());
-    Size = alignTo(Size, Own) + Layout.getTypeAllocSize(Part->getValueType());
+    Size = alignTo(Size, Alignment) +
+           Layout.getTypeAllocSize(Part->getValueType());
   }
   Constant *Value =
       ConstantStruct::getAnon(M.getContext(), Members, /*Packed=*/true);
-  auto *Whole = new GlobalVariable(
+  auto *Merged = new GlobalVariable(
       M, Value->getType(), /*isConstant=*/false, GlobalValue::InternalLinkage,
       Value, "variables", /*InsertBefore=*/nullptr, GlobalValue::NotThreadLocal,
       Parts.front()->getAddressSpace());
-  Whole->setAlignment(Most);
-  return *Whole;
+  Merged->setAlignment(MaxAlignment);
+  return *Merged;
 }
 
 bool KGPU::passVariables(Module &M, ArrayRef<GlobalVariable *> Variables) {
-  constexpr uint64_t MostCopies = 5000;
+  constexpr uint64_t MaxInlinedSize = 5000;
   const Functions Users = getUsers(Variables);
-  if (Users.empty() || countCopies(M, Users) <= MostCopies)
+  if (Users.empty() || getInlinedSize(M, Users) <= MaxInlinedSize)
     return false;
-  SmallVector<unsigned, 8> Places;
-  GlobalVariable &Whole = createWhole(M, Variables, Places);
+  SmallVector<unsigned, 8> Indexes;
+  GlobalVariable &Merged = mergeVariables(M, Variables, Indexes);
   for (Function *F : Users)
-    addParameter(*F, Whole);
-  const auto GetAddress = [&Whole](Function &F) -> Value * {
-    return isEntryFunction(F) ? cast<Value>(&Whole)
+    addParameter(*F, Merged);
+  const auto GetAddress = [&Merged](Function &F) -> Value * {
+    return isEntryFunction(F) ? cast<Value>(&Merged)
                               : F.getArg(F.arg_size() - 1);
   };
-  replaceInFunctions(Whole, GetAddress);
+  replaceInFunctions(Merged, GetAddress);
   for (unsigned N = 0; N != Variables.size(); ++N) {
     replaceInFunctions(*Variables[N], [&](Function &F) {
       IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
-      return B.CreateStructGEP(Whole.getValueType(), GetAddress(F), Places[N]);
+      return B.CreateStructGEP(Merged.getValueType(), GetAddress(F),
+                               Indexes[N]);
     });
     Variables[N]->eraseFromParent();
   }

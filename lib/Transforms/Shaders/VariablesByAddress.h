@@ -1,9 +1,11 @@
-//===- VariablesByAddress.h - Variables that functions get ------*- C++ -*-===//
+//===- VariablesByAddress.h - Pass private variables by address -*- C++ -*-===//
 //
-// An entry function that keeps a shader's private variables has to take over
-// all functions that use them: a copy for each call of each copy. Where noise
-// reads a variable, and heights, normals and shadows are made of noise, that is
-// most of a thousand copies. Such functions get the variables' address instead.
+// The private variables of a shader become local variables of its entry
+// function (see LocalGlobals.cpp). All functions that use them would have to be
+// inlined, a copy for each call in each copy. If a shader makes heights,
+// normals and shadows of noise, and the noise reads a variable, that can be
+// almost a thousand copies. Such functions get the address of the variables as
+// an argument instead.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,9 +20,9 @@ class Module;
 
 namespace KGPU {
 
-/// Makes one variable of \p Variables, which only instructions may use, and
-/// lets functions take its address, if too many copies would come of it
-/// otherwise. Only entry functions name the new one.
+/// If inlining all functions that use \p Variables would multiply the code,
+/// merges these to one variable, and adds its address to the functions'
+/// parameters. Only instructions may use \p Variables. Returns whether it did.
 bool passVariables(Module &M, ArrayRef<GlobalVariable *> Variables);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- Workload.cpp - What the units of the GPU have to do ----------------===//
+//===- Workload.cpp - Load of each unit of the GPU ------------------------===//
 
 #include "Transforms/Shaders/Workload.h"
 #include "Chip/TargetFeatures.h"
@@ -21,7 +21,7 @@ using namespace llvm::KGPU;
 //===----------------------------------------------------------------------===//
 
 namespace {
-/// In the order of the chip's values.
+/// In the order of KV_BALANCING_COST_0 and the following values.
 enum Cost : unsigned {
   ALU,
   EFU,
@@ -32,7 +32,7 @@ enum Cost : unsigned {
   GlobalLoad,
   GlobalStore,
   Sample,
-  LoneSample, ///< the only one of its block, and not in a loop
+  LoneSample, ///< The only one in its block, outside of loops.
   Atomic,
   LoadOfKnownImage,
   Derivative,
@@ -41,7 +41,7 @@ enum Cost : unsigned {
 } // namespace
 
 using CostOption = cl::opt<unsigned>;
-static CostOption Given[NumCosts] = {
+static CostOption CostOptions[NumCosts] = {
     CostOption("IBALUCost", cl::desc("ALU cost in intrinsic balancing")),
     CostOption("IBEFUCost", cl::desc("EFU cost in intrinsic balancing")),
     CostOption("IBLMLoadCost",
@@ -75,9 +75,10 @@ static cl::opt<bool>
 static float get(Cost C) {
   if (C == ALU && IgnoreArithmetic)
     return 0;
-  return Given[C].getNumOccurrences() ? unsigned(Given[C])
-                                      : getTargetFeatureValue(E_KGPU_VALUE_ID(
-                                            KV_BALANCING_COST_0 + unsigned(C)));
+  return CostOptions[C].getNumOccurrences()
+             ? unsigned(CostOptions[C])
+             : getTargetFeatureValue(
+                   E_KGPU_VALUE_ID(KV_BALANCING_COST_0 + unsigned(C)));
 }
 
 //===----------------------------------------------------------------------===//
@@ -118,7 +119,7 @@ static Workload estimateAccess(const Value &Pointer) {
   }
 }
 
-static bool isLone(const CallInst &Read, const LoopInfo &Loops) {
+static bool isLoneSample(const CallInst &Read, const LoopInfo &Loops) {
   return !Loops.getLoopFor(Read.getParent()) &&
          none_of(*Read.getParent(), [&](const Instruction &I) {
            return &I != &Read && getIntrinsicID(I) == Intrinsic::kgpu_isample;
@@ -148,11 +149,11 @@ static Workload estimateCall(const CallInst &Call, const LoopInfo &Loops) {
   case Intrinsic::kgpu_scalar_ldc:
     return {Call.getMetadata(Mark::PromotedLoad) ? 0 : get(ConstantLoad), 0, 0};
   case Intrinsic::kgpu_isample:
-    return {0, get(isLone(Call, Loops) ? LoneSample : Sample), 0};
+    return {0, get(isLoneSample(Call, Loops) ? LoneSample : Sample), 0};
   case Intrinsic::kgpu_fsample: {
-    const bool AsksNeighbours =
+    const bool HasImplicitGradients =
         getConstantArg(Call, fsample::Mode).getZExtValue() <= SampleBias;
-    return {0, get(Sample) + (AsksNeighbours ? get(Derivative) : 0), 0};
+    return {0, get(Sample) + (HasImplicitGradients ? get(Derivative) : 0), 0};
   }
   case Intrinsic::kgpu_gather_4x:
   case Intrinsic::kgpu_texture_getsize:
@@ -166,7 +167,7 @@ static Workload estimateCall(const CallInst &Call, const LoopInfo &Loops) {
   case Intrinsic::kgpu_texture_getlod:
     return {0, get(Derivative), 0};
   default:
-    // What reads memory or registers is free, or was above.
+    // Other reads of memory and registers are free.
     return {0, 0, Call.doesNotAccessMemory() ? get(ALU) : 0};
   }
 }
@@ -198,12 +199,12 @@ Workload KGPU::estimateOtherUnit(const Instruction &I, const LoopInfo &Loops) {
   if (getIntrinsicID(I) == Intrinsic::kgpu_isample)
     return weigh({get(GlobalLoad), 0, 0}, I, Loops);
   return weigh(
-      {0, get(isLone(cast<CallInst>(I), Loops) ? LoneSample : Sample), 0}, I,
-      Loops);
+      {0, get(isLoneSample(cast<CallInst>(I), Loops) ? LoneSample : Sample), 0},
+      I, Loops);
 }
 
 float Workload::getImbalance() const {
-  constexpr float Even = 0.57735026f; // of a vector of length 1
+  constexpr float Even = 0.57735026f; // 1 / sqrt(3)
   const float Size =
       std::sqrt(Memory * Memory + Texture * Texture + Arithmetic * Arithmetic);
   if (Size == 0)

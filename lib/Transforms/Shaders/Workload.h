@@ -1,7 +1,7 @@
-//===- Workload.h - What the units of the GPU have to do --------*- C++ -*-===//
+//===- Workload.h - Load of each unit of the GPU ----------------*- C++ -*-===//
 //
-// Memory, textures and arithmetic have units of their own, which work at the
-// same time. An instruction's load on them is a guess by its kind.
+// Estimates how long instructions occupy the memory unit, the texture unit and
+// the ALU, which work concurrently.
 //
 //===----------------------------------------------------------------------===//
 
@@ -25,14 +25,14 @@ struct Workload {
     return {Memory - Other.Memory, Texture - Other.Texture,
             Arithmetic - Other.Arithmetic};
   }
-  /// How far the units are from having the same to do: 0 if they have.
+  /// How unequal the loads are: 0 if they are the same.
   float getImbalance() const;
 };
 
-/// Instructions of loops count for more.
+/// The load by \p I, which is higher in loops.
 Workload estimateWorkload(const Instruction &I, const LoopInfo &Loops);
 
-/// What the read \p I would take by the other unit.
+/// The load by the texel read \p I if the other unit executed it.
 Workload estimateOtherUnit(const Instruction &I, const LoopInfo &Loops);
 
 } // namespace KGPU
