@@ -1,4 +1,4 @@
-//===- ImageFilters.cpp - Gathers, filters and searches -------------------===//
+//===- ImageFilters.cpp - Lower gathers, filters and convolutions ---------===//
 
 #include "Support/Recovery.h"
 #include "Transforms/Images/ImageLowering.h"
@@ -6,8 +6,8 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// What the texture processor does, as argument 5. Numbers below belong to
-/// llvm.kgpu.img, which hands its own on.
+/// Operations of the texture processor, argument 5 of llvm.kgpu.texture.img.
+/// Lower values are operations of llvm.kgpu.img, which are passed on.
 enum ProcessingMode : unsigned { Convolution = 4, MatrixProduct = 5 };
 
 Value *KGPU::lowerGather(ImageCallLowering &L) {

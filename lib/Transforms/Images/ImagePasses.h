@@ -1,8 +1,8 @@
-//===- ImagePasses.h - From image functions to resource slots ---*- C++ -*-===//
+//===- ImagePasses.h - Lower images and samplers to slots -------*- C++ -*-===//
 //
 // The hardware finds images and samplers by their slots, which are part of the
-// instructions. So every access has to know its image, and every sample its
-// sampler, before instructions are selected.
+// instructions. So the image and sampler of each access have to be known before
+// instruction selection.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,15 +13,16 @@ namespace llvm {
 class FunctionPass;
 class ModulePass;
 
-/// Reads buffers through the texture cache. Null unless
-/// `enable-pointer-to-image` asks for it: a texel takes longer than a word.
+/// Loads from read-only buffers through the texture cache. Returns null unless
+/// `enable-pointer-to-image` is set, since a texel read takes longer than a
+/// load.
 ModulePass *createPromotePointerToImageBufferPass();
-/// Marks the functions that take images, samplers or pipes: the next inliner of
-/// such functions has to leave none.
+/// Marks functions with images, samplers or pipes as parameters for inlining.
+/// No such function may remain after the next inliner.
 ModulePass *createInlineResourceFunctionsPass();
-/// Gives the images and samplers of kernels their slots and replaces image
-/// functions by accesses to slots. Needs all accesses in the kernels, and
-/// images and samplers that are arguments or constants.
+/// Assigns slots to the images and samplers of kernels, and lowers image
+/// functions to accesses by slot. Needs all accesses inlined into the kernels,
+/// and images and samplers that are arguments or constants.
 FunctionPass *createLowerHighLevelIntrinsicsPass(bool IsBindless);
 
 } // namespace llvm

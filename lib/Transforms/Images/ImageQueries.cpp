@@ -1,7 +1,8 @@
-//===- ImageQueries.cpp - Sizes and formats of images ---------------------===//
+//===- ImageQueries.cpp - Lower queries of image sizes and formats --------===//
 //
-// The hardware answers with all sizes or with all of the format at once, in
-// another order for each unit.
+// A hardware query returns all sizes or all properties of the format in one
+// vector. The order of its components depends on the unit: the texture unit for
+// images that are only read, the memory unit for all others.
 //
 //===----------------------------------------------------------------------===//
 
@@ -12,16 +13,16 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 namespace {
-/// An answer of the hardware, and the component of it for each element that a
-/// program wants.
-struct Answer {
+/// The result of a hardware query, and its component for each element of the
+/// program's result.
+struct QueryResult {
   Value *V;
   std::array<unsigned, 4> Components;
 };
 } // namespace
 
-/// All from \p First on.
-static Answer from(Value *V, unsigned First) {
+/// The components of \p V from \p First on.
+static QueryResult getComponentsFrom(Value *V, unsigned First) {
   return {V, {First, First + 1, First + 2, First + 3}};
 }
 
@@ -30,8 +31,8 @@ static bool isFormatQuery(ImageQuery Query) {
          Query == QueryNumMipLevels;
 }
 
-// Type and order of the channels, then the levels. The memory unit knows of no
-// levels, because it writes the first one only.
+// Channel data type, channel order, and the number of mip levels. The memory
+// unit doesn't return the latter, since it only accesses the first level.
 static unsigned getFormatComponent(ImageQuery Query) {
   switch (Query) {
   case QueryChannelDataType:
@@ -56,80 +57,87 @@ static unsigned getSizeComponent(ImageQuery Query, unsigned ArraySize) {
   }
 }
 
-/// Shaders take all sizes at once. The texture unit tells the layers last.
-static Answer getTextureSizes(Value *V, bool IsArray, unsigned Dimensions) {
+/// For shaders, which query all sizes together. The texture unit returns the
+/// number of layers last.
+static QueryResult getTextureSizes(Value *V, bool IsArray,
+                                   unsigned Dimensions) {
   if (!IsArray)
-    return from(V, 0);
-  return Dimensions == OneDimension ? Answer{V, {0, 3, 2, 3}}
-                                    : Answer{V, {0, 1, 3, 3}};
+    return getComponentsFrom(V, 0);
+  return Dimensions == OneDimension ? QueryResult{V, {0, 3, 2, 3}}
+                                    : QueryResult{V, {0, 1, 3, 3}};
 }
 
-static Answer askTextureUnit(ImageCallLowering &L, const ImageDescriptor &Image,
-                             ImageQuery Query, Value *Slot) {
+static QueryResult queryTextureUnit(ImageCallLowering &L,
+                                    const ImageDescriptor &Image,
+                                    ImageQuery Query, Value *Slot) {
   IRBuilder<> &B = L.B;
   Type *FourShorts = FixedVectorType::get(B.getInt16Ty(), 4);
   Value *Base = L.Call.getArgOperand(image_query::Base);
   Constant *Word =
       L.getAttributes(TextureAttributes::encode(Image, L.IsBindless));
   if (isFormatQuery(Query))
-    return from(
+    return getComponentsFrom(
         L.call(Intrinsic::kgpu_texture_getinfo, FourShorts, {Word, Base, Slot}),
         getFormatComponent(Query));
   if (Image.Kind == Image1dBuffer)
-    return from(L.call(Intrinsic::kgpu_texture_getbuf, B.getInt32Ty(),
-                       {Word, Base, Slot}),
-                0);
+    return getComponentsFrom(L.call(Intrinsic::kgpu_texture_getbuf,
+                                    B.getInt32Ty(), {Word, Base, Slot}),
+                             0);
   Value *Sizes = L.call(Intrinsic::kgpu_texture_getsize, FourShorts,
                         {Word, Base, Slot, B.getInt32(0)});
   return L.Slots
-             ? from(Sizes, getSizeComponent(Query, /*ArraySize=*/3))
+             ? getComponentsFrom(Sizes,
+                                 getSizeComponent(Query, /*ArraySize=*/3))
              : getTextureSizes(Sizes, Image.isArray(), Image.getDimensions());
 }
 
-static Answer askMemoryUnit(ImageCallLowering &L, const ImageDescriptor &Image,
-                            ImageQuery Query, Value *Slot) {
+static QueryResult queryMemoryUnit(ImageCallLowering &L,
+                                   const ImageDescriptor &Image,
+                                   ImageQuery Query, Value *Slot) {
   IRBuilder<> &B = L.B;
   Value *Base = L.Call.getArgOperand(image_query::Base);
   Constant *Word =
       L.getAttributes(MemoryImageAttributes::encode(Image, L.IsBindless));
   if (Query == QueryNumMipLevels)
-    return from(B.getInt32(1), 0);
+    return getComponentsFrom(B.getInt32(1), 0);
   if (isFormatQuery(Query))
-    return from(L.call(Intrinsic::kgpu_uav_resfmt,
-                       FixedVectorType::get(B.getInt32Ty(), 2),
-                       {Word, Base, Slot}),
-                getFormatComponent(Query));
+    return getComponentsFrom(L.call(Intrinsic::kgpu_uav_resfmt,
+                                    FixedVectorType::get(B.getInt32Ty(), 2),
+                                    {Word, Base, Slot}),
+                             getFormatComponent(Query));
   Value *Sizes =
       L.call(Intrinsic::kgpu_uav_resinfo,
              FixedVectorType::get(B.getInt32Ty(), 3), {Word, Base, Slot});
-  // The layers come behind the other sizes.
-  return from(Sizes, L.Slots ? getSizeComponent(
-                                   Query, /*ArraySize=*/Image.getDimensions())
-                             : 0);
+  // The number of layers follows the other sizes.
+  return getComponentsFrom(
+      Sizes, L.Slots
+                 ? getSizeComponent(Query, /*ArraySize=*/Image.getDimensions())
+                 : 0);
 }
 
-/// What the program asked for; sizes that the hardware does not have are 0.
-static Value *convertAnswer(ImageCallLowering &L, const Answer &A) {
+/// Converts \p A to the type that the program expects. Sizes that the hardware
+/// doesn't return are 0.
+static Value *convertResult(ImageCallLowering &L, const QueryResult &A) {
   IRBuilder<> &B = L.B;
-  Type *Wanted = L.Call.getType(), *T = Wanted->getScalarType();
-  const auto *Whole = dyn_cast<FixedVectorType>(A.V->getType());
+  Type *ResultType = L.Call.getType(), *T = ResultType->getScalarType();
+  const auto *Vector = dyn_cast<FixedVectorType>(A.V->getType());
   const auto GetElement = [&](unsigned N) -> Value * {
-    if (Whole && A.Components[N] >= Whole->getNumElements())
+    if (Vector && A.Components[N] >= Vector->getNumElements())
       return Constant::getNullValue(T);
-    Value *V = Whole ? B.CreateExtractElement(A.V, A.Components[N]) : A.V;
+    Value *V = Vector ? B.CreateExtractElement(A.V, A.Components[N]) : A.V;
     return T->isFloatingPointTy() ? B.CreateFPCast(V, T)
                                   : B.CreateZExtOrTrunc(V, T);
   };
-  const auto *Vector = dyn_cast<FixedVectorType>(Wanted);
-  if (!Vector)
+  const auto *ResultVector = dyn_cast<FixedVectorType>(ResultType);
+  if (!ResultVector)
     return GetElement(0);
-  Value *Result = Constant::getNullValue(Wanted);
-  for (unsigned N = 0; N != std::min(Vector->getNumElements(), 4u); ++N)
+  Value *Result = Constant::getNullValue(ResultType);
+  for (unsigned N = 0; N != std::min(ResultVector->getNumElements(), 4u); ++N)
     Result = B.CreateInsertElement(Result, GetElement(N), N);
   return Result;
 }
 
-/// Cubes count as arrays of their faces.
+/// Divides the number of layers by 6: the hardware counts the faces of cubes.
 static Value *countCubes(IRBuilder<> &B, Value *Sizes) {
   constexpr unsigned Layers = 2, Faces = 6;
   Value *Cubes =
@@ -141,7 +149,7 @@ static Value *countCubes(IRBuilder<> &B, Value *Sizes) {
 Value *KGPU::lowerImageQuery(ImageCallLowering &L) {
   if (isSamplerQuery(L.Call)) {
     Value *Number = L.Slots->getSamplerNumber(L.arg(image_query::Image));
-    return Number ? convertAnswer(L, from(Number, 0)) : nullptr;
+    return Number ? convertResult(L, getComponentsFrom(Number, 0)) : nullptr;
   }
   Value *Slot = L.getImageSlot(image_query::Index);
   if (!Slot)
@@ -155,24 +163,25 @@ Value *KGPU::lowerImageQuery(ImageCallLowering &L) {
                         (Query == QueryDim || Query == QuerySizes);
   if (HasCubes)
     Image.Kind = Image2dArray;
-  Value *Answer =
-      convertAnswer(L, (Image.isReadOnly() ? askTextureUnit : askMemoryUnit)(
-                           L, Image, Query, Slot));
-  return HasCubes ? countCubes(L.B, Answer) : Answer;
+  Value *QueryResult = convertResult(
+      L, (Image.isReadOnly() ? queryTextureUnit
+                             : queryMemoryUnit)(L, Image, Query, Slot));
+  return HasCubes ? countCubes(L.B, QueryResult) : QueryResult;
 }
 
-/// Selection finds the height by the argument, of which casts may become slots.
+/// Uses the argument without casts, by which instruction selection finds the
+/// height. Casts may be replaced by slots.
 Value *KGPU::lowerTensorHeight(ImageCallLowering &L) {
   auto *Tensor = const_cast<Value *>(findResource(L.arg(0)));
   return L.call(Intrinsic::kgpu_get_tensor_height, Tensor->getType(), Tensor);
 }
 
 //===----------------------------------------------------------------------===//
-// A driver's own queries
+// Queries that the driver has lowered
 //===----------------------------------------------------------------------===//
 
-/// What the hardware answers to a query; null for other calls.
-static Type *getAnswerType(const CallInst &Call) {
+/// The type of the hardware's result for a query; null for other calls.
+static Type *getHardwareType(const CallInst &Call) {
   LLVMContext &C = Call.getContext();
   const auto GetVector = [](Type *T, unsigned Count) {
     return FixedVectorType::get(T, Count);
@@ -195,21 +204,21 @@ static Type *getAnswerType(const CallInst &Call) {
 }
 
 bool KGPU::needsResultCast(const CallInst &Call) {
-  Type *T = getAnswerType(Call);
+  Type *T = getHardwareType(Call);
   return T && T != Call.getType();
 }
 
-Value *KGPU::lowerAnswer(ImageCallLowering &L) {
+Value *KGPU::lowerQueryResult(ImageCallLowering &L) {
   const unsigned Id = getIntrinsicID(L.Call);
   SmallVector<Value *, 5> Arguments(L.Call.args());
-  SmallVector<Type *, 2> Types = {getAnswerType(L.Call)};
+  SmallVector<Type *, 2> Types = {getHardwareType(L.Call)};
   if (Id == Intrinsic::kgpu_texture_getlod)
     Types.push_back(L.arg(texture_getlod::Coordinates)->getType());
   Value *V = L.call(Id, Types, Arguments);
   const uint64_t Word = getResourceAttributes(L.Call);
-  return convertAnswer(
+  return convertResult(
       L, Id == Intrinsic::kgpu_texture_getsize
              ? getTextureSizes(V, TextureAttributes::IsArray.get(Word),
                                TextureAttributes::Dimensions.get(Word))
-             : from(V, 0));
+             : getComponentsFrom(V, 0));
 }

@@ -1,7 +1,7 @@
-//===- IndexWidths.cpp - Indexes as wide as the memory unit reads them ----===//
+//===- IndexWidths.cpp - Convert indexes of memory accesses to 32 bits ----===//
 //
-// It takes 32 bits for an element of a buffer and for each coordinate of an
-// image. A driver hands on what the program counts in.
+// The memory unit needs 32-bit buffer indexes and image coordinates. Drivers
+// pass on the integer type of the program.
 //
 //===----------------------------------------------------------------------===//
 
@@ -11,7 +11,7 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Where \p Call says which element it accesses; none for other calls.
+/// The operand of \p Call with its index or coordinates; none for other calls.
 static Optional<unsigned> getIndexOperand(const CallInst &Call) {
   switch (getIntrinsicID(Call)) {
   case Intrinsic::kgpu_load_uav:
@@ -34,11 +34,11 @@ bool KGPU::needsIndexCast(const CallInst &Call) {
 Value *KGPU::lowerIndex(ImageCallLowering &L) {
   SmallVector<Value *, 8> Arguments(L.Call.args());
   Value *&Index = Arguments[*getIndexOperand(L.Call)];
-  Index = getWordIndex(L.B, Index);
+  Index = getIndex32(L.B, Index);
   return callWithTypes(L.Call, L.Call.getType(), Arguments);
 }
 
-Value *KGPU::getWordIndex(IRBuilderBase &B, Value *Index) {
+Value *KGPU::getIndex32(IRBuilderBase &B, Value *Index) {
   Type *T = Index->getType();
   return T->isIntOrIntVectorTy()
              ? B.CreateSExtOrTrunc(Index, T->getWithNewBitWidth(32))

@@ -1,8 +1,9 @@
-//===- InlineResourceFunctions.cpp - Images are no arguments of calls -----===//
+//===- InlineResourceFunctions.cpp - Inline uses of images and samplers ---===//
 //
-// An image, a sampler and a pipe are known by their place among the arguments
-// of a kernel. A call could pass none of them on, nor a constant table of a
-// shader: that may be in registers, and has no address.
+// The hardware finds an image, sampler or pipe by the position of the kernel's
+// argument, so that it can't be passed to a function. Neither can a constant
+// table of a shader, which may be in registers and has no address. This pass
+// marks all functions with such parameters for inlining.
 //
 //===----------------------------------------------------------------------===//
 
@@ -30,7 +31,7 @@ public:
 
 char InlineResourceFunctions::ID;
 INITIALIZE_PASS(InlineResourceFunctions, "kgpu-inline-resource-functions",
-                "Inline functions of images, samplers and pipes", false, false)
+                "Inline uses of images and samplers", false, false)
 
 ModulePass *llvm::createInlineResourceFunctionsPass() {
   return new InlineResourceFunctions;
@@ -48,23 +49,25 @@ static bool isStored(const Value &V) {
   });
 }
 
-/// Whether a block gets a resource of \p F in the structure of what it has
-/// captured.
+/// Whether \p F stores one of its resources to memory, as the invocation of a
+/// block does with captured variables.
 static bool hasCapturedResource(const Function &F) {
   return any_of(F.args(),
                 [](const Argument &A) { return isResource(A) && isStored(A); });
 }
 
-/// Whether \p A may lead to such a structure.
+/// Whether \p A may point to captured variables.
 static bool isPrivatePointer(const Argument &A) {
   auto *Pointer = dyn_cast<PointerType>(A.getType());
   return Pointer && (Pointer->getAddressSpace() == PRIVATE_ADDR_SPACE ||
                      Pointer->getAddressSpace() == GENERIC_ADDR_SPACE);
 }
 
-/// Whether \p Pointer leads to a constant table, or to an argument that does.
-static bool isInTable(const Value &Pointer,
-                      const SmallPtrSetImpl<const Value *> &TableArguments) {
+/// Whether \p Pointer may point to a constant table, directly or through one of
+/// \p TableArguments.
+static bool
+mayPointToTable(const Value &Pointer,
+                const SmallPtrSetImpl<const Value *> &TableArguments) {
   SmallVector<const Value *, 4> Objects;
   getUnderlyingObjects(&Pointer, Objects);
   return any_of(Objects, [&](const Value *Object) {
@@ -74,7 +77,7 @@ static bool isInTable(const Value &Pointer,
   });
 }
 
-/// The arguments of functions that get constant tables.
+/// The parameters of functions to which a call passes a constant table.
 static SmallPtrSet<const Value *, 8> findTableArguments(const Module &M) {
   SmallPtrSet<const Value *, 8> Found;
   for (size_t Before = ~size_t(0); Before != Found.size();) {
@@ -85,7 +88,7 @@ static SmallPtrSet<const Value *, 8> findTableArguments(const Module &M) {
             Call && Call->getCalledFunction() == &F && !F.isDeclaration())
           for (const Argument &A : F.args())
             if (A.getType()->isPointerTy() &&
-                isInTable(*Call->getArgOperand(A.getArgNo()), Found))
+                mayPointToTable(*Call->getArgOperand(A.getArgNo()), Found))
               Found.insert(&A);
   }
   return Found;
@@ -96,14 +99,14 @@ bool InlineResourceFunctions::runOnModule(Module &M) {
   if (!ProgramKind(M).isKernel())
     Tables = findTableArguments(M);
   const bool HasCaptured = any_of(M, hasCapturedResource);
-  const auto CannotPass = [&](const Argument &A) {
+  const auto NeedsInlining = [&](const Argument &A) {
     return isResource(A) || Tables.count(&A) ||
            (HasCaptured && isPrivatePointer(A));
   };
   bool Changed = false;
   for (Function &F : M) {
     if (F.isDeclaration() || KGPU::isOpenclKernelFunction(F) ||
-        none_of(F.args(), CannotPass))
+        none_of(F.args(), NeedsInlining))
       continue;
     KGPU::forceInlining(F);
     Changed = true;

@@ -1,4 +1,4 @@
-//===- ReadUnitSwitch.cpp - Reads of texels by the other unit -------------===//
+//===- ReadUnitSwitch.cpp - Switch texel reads to the other unit ----------===//
 
 #include "Transforms/Images/ReadUnitSwitch.h"
 #include "IR/Intrinsics/ImageAttributes.h"
@@ -12,7 +12,7 @@ using namespace llvm::KGPU;
 using Texture = TextureAttributes;
 using Memory = MemoryImageAttributes;
 
-/// Where both attribute words say the same.
+/// Fields that both attribute words have.
 static constexpr struct {
   BitField InTexture, InMemory;
 } SameFields[] = {{Texture::Bindless, Memory::Bindless},

@@ -1,4 +1,4 @@
-//===- ReadUnitSwitch.h - Reads of texels by the other unit -----*- C++ -*-===//
+//===- ReadUnitSwitch.h - Switch texel reads to the other unit --*- C++ -*-===//
 
 #ifndef KCLC_TRANSFORMS_IMAGES_READUNITSWITCH_H
 #define KCLC_TRANSFORMS_IMAGES_READUNITSWITCH_H
@@ -8,9 +8,10 @@ class CallInst;
 
 namespace KGPU {
 
-/// The read that \p Call does by the texture unit (llvm.kgpu.isample) or by the
-/// memory unit (llvm.kgpu.load.uav), by the other one. Both name the image by
-/// the same slot. Stands in front of \p Call, which stays.
+/// Creates the read \p Call for the other unit: the texture unit executes
+/// llvm.kgpu.isample, the memory unit llvm.kgpu.load.uav. Both refer to the
+/// image by the same slot. The new call is inserted before \p Call, which isn't
+/// changed.
 CallInst *readByOtherUnit(CallInst &Call);
 
 } // namespace KGPU

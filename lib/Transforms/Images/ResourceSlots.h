@@ -1,10 +1,10 @@
-//===- ResourceSlots.h - The places of a kernel's images and samplers -----===//
+//===- ResourceSlots.h - Assign slots to images and samplers ----*- C++ -*-===//
 //
-// The hardware has one table for samplers, one for textures, which are only
-// read, one for images that are written, and one for buffers that sub-groups
-// copy constants from. A chip with bindless resources has them all in one
-// table, in this order. Arguments take slots in their order; the samplers that
-// the source defines follow those of arguments.
+// The hardware has separate tables for samplers, for textures, which are only
+// read, for images that are written, and for buffers from which waves copy
+// constants. On chips with bindless resources, these are consecutive parts of a
+// single table, in this order. Arguments get their slots in order, followed by
+// the constant samplers of the source.
 //
 //===----------------------------------------------------------------------===//
 
@@ -23,28 +23,29 @@ class Value;
 
 namespace KGPU {
 
-/// The argument or constant behind an operand.
+/// The argument or constant that \p V refers to, without casts.
 const Value *findResource(const Value *V);
 
-/// Whether \p Call asks for the slot of a sampler.
+/// Whether \p Call queries the slot of a sampler.
 bool isSamplerQuery(const CallInst &Call);
 
-/// Numbers the resources of one kernel.
+/// Assigns slots to the resources of a kernel.
 class CLResourceAllocator {
 public:
   CLResourceAllocator(Function &Kernel, bool IsBindless);
 
-  // The slots of operands that name a resource. The hardware cannot choose one
-  // at run time: such a program gets an error, and no slot.
+  // The slot of the resource that an operand refers to. The hardware can't
+  // select a resource at run time: a program that does gets an error, and these
+  // return none.
   Optional<unsigned> getImageSlot(const Value *Operand) const;
   Optional<unsigned> getSamplerSlot(const Value *Operand) const;
-  /// What a command for the runtime calls a sampler: its slot in the kernel
-  /// that the host has started. Null after an error.
+  /// The slot of a sampler for the runtime's commands, which refer to the
+  /// kernel that the host has launched. Null after an error.
   Value *getSamplerNumber(const Value *Operand) const;
-  /// None if the hardware does not know the buffer by a slot.
+  /// None if the buffer has no slot.
   Optional<unsigned> getConstantBufferSlot(const Value *Operand) const;
 
-  /// Writes the slots down for instruction selection and for the runtime.
+  /// Records the slots in metadata for instruction selection and the runtime.
   void finish() const;
 
 private:
@@ -55,21 +56,21 @@ private:
     ConstantBuffers,
     NumTables
   };
-  struct Place {
+  struct TableEntry {
     Table In;
     unsigned Number;
   };
 
-  void placeArgument(const Argument &A);
-  void placeSampler(const CallInst &Call);
+  void assignSlot(const Argument &A);
+  void assignSamplerSlot(const CallInst &Call);
   void checkCounts() const;
-  unsigned getSlot(Place P) const;
+  unsigned getSlot(TableEntry P) const;
   void reportError(const Twine &Message) const;
 
   Function &Kernel;
   const bool IsBindless;
   unsigned Counts[NumTables] = {};
-  DenseMap<const Value *, Place> Arguments;
+  DenseMap<const Value *, TableEntry> Arguments;
   SmallVector<OpenCLSamplerLiteral, 4> Literals;
 };
 

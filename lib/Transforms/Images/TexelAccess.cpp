@@ -1,4 +1,4 @@
-//===- TexelAccess.cpp - Reads and writes of texels -----------------------===//
+//===- TexelAccess.cpp - Lower texel reads and writes of kernels ----------===//
 
 #include "Chip/TargetFeatures.h"
 #include "Support/Recovery.h"
@@ -23,10 +23,10 @@ static Value *toWords(IRBuilder<> &B, Value *V) {
                                                        Ty->getNumElements()));
 }
 
-/// The gradients in x and in y in one vector, which has as many elements of
-/// each as the image has dimensions.
-static Value *joinGradients(IRBuilder<> &B, Value *X, Value *Y,
-                            unsigned Dimensions) {
+/// Combines the gradients in x and in y to one vector, with \p Dimensions
+/// elements of each.
+static Value *combineGradients(IRBuilder<> &B, Value *X, Value *Y,
+                               unsigned Dimensions) {
   SmallVector<int, 6> Elements;
   const int Width = cast<FixedVectorType>(X->getType())->getNumElements();
   for (int Start : {0, Width})
@@ -46,9 +46,10 @@ static SampleDetails getSampleDetails(ImageCallLowering &L,
   KCLC_ASSERT(HasFloatCoordinates &&
               "Gradient with int coords are not supported for sampler");
   return {SampleGradients,
-          joinGradients(L.B, L.Call.getArgOperand(opencl_image_load::LevelOrX),
-                        L.Call.getArgOperand(opencl_image_load::GradientY),
-                        Image.getDimensions())};
+          combineGradients(L.B,
+                           L.Call.getArgOperand(opencl_image_load::LevelOrX),
+                           L.Call.getArgOperand(opencl_image_load::GradientY),
+                           Image.getDimensions())};
 }
 
 Value *KGPU::emitSample(ImageCallLowering &L, const SampleOperands &Operands) {
@@ -81,8 +82,8 @@ static Value *sample(ImageCallLowering &L, const ImageDescriptor &Image) {
   SampleDetails Details = getSampleDetails(L, Image, IsFloat);
   uint64_t Word = TextureAttributes::encode(Image, L.IsBindless);
   TextureAttributes::FromImage.set(Word, 1);
-  // Only pointers that have become textures have single words. The next ones
-  // may come along.
+  // Only promoted pointers have texels of a single 32-bit component. As a raw
+  // buffer, BufferReadVectorizer can merge adjacent reads.
   const Type *Texel = L.Call.getType();
   if (Image.Kind == Image1dBuffer && Texel->getPrimitiveSizeInBits() == 32 &&
       Texel->getScalarSizeInBits() == 32 &&
@@ -98,7 +99,7 @@ static Value *sample(ImageCallLowering &L, const ImageDescriptor &Image) {
                         Coordinate, Details.Operand});
 }
 
-/// The slot of what the memory unit accesses; null after an error.
+/// The slot for an access by the memory unit; null after an error.
 static Value *getSlot(ImageCallLowering &L, const ImageDescriptor &Image,
                       unsigned Index) {
   Value *Slot = L.getImageSlot(Index);
@@ -133,7 +134,7 @@ Value *KGPU::lowerImageStore(ImageCallLowering &L) {
       ImageDescriptor::get(L.Call.getArgOperand(image_store::Descriptor));
   Value *Slot = getSlot(L, Image, image_store::Index);
   Value *Coordinate =
-            getWordIndex(L.B, L.Call.getArgOperand(image_store::Coordinates)),
+            getIndex32(L.B, L.Call.getArgOperand(image_store::Coordinates)),
         *Data = L.Call.getArgOperand(image_store::Data);
   return Slot ? L.call(Intrinsic::kgpu_store_uav,
                        {Coordinate->getType(), Data->getType()},
