@@ -1,11 +1,13 @@
-//===- BufferReadVectorizer.cpp - One sample for neighbouring elements ----===//
+//===- BufferReadVectorizer.cpp - Merge reads of adjacent buffer elements -===//
 //
 // Shaders read some buffers through the texture unit, which returns up to four
-// elements at once, from the one that the coordinate names. All reads of a
-// function that lie as close together become one, where the first of them was.
+// consecutive elements. This pass merges all reads of a function that are as
+// close together, at the first of them:
 //
-// A program that chooses one component by a number reads too much, too: the
-// number belongs into the address.
+//   isample(i).x, isample(i + 1).x  ->  isample(i).xy
+//
+// If a program extracts an element of the result at a computed index, that
+// becomes part of the coordinate, and only this element is read.
 //
 //===----------------------------------------------------------------------===//
 
@@ -32,56 +34,57 @@ using namespace llvm::PatternMatch;
 
 namespace {
 
-/// One sample returns up to these.
+/// The maximum for a sample.
 constexpr int MaxElements = 4;
 
 /// A sample of a buffer.
 struct Read {
   static Optional<Read> get(Instruction &I);
 
-  /// Whether both sample one buffer in one way: their elements are as far apart
-  /// as their places.
+  /// Whether both samples differ only in the index of the element.
   bool hasSameBuffer(const Read &Other) const;
-  Value *getPlace() const { return findCoordinate(Component); }
+  Value *getElementIndex() const { return findCoordinate(Component); }
   FixedVectorType *getType() const {
     return cast<FixedVectorType>(Call->getType());
   }
-  /// Which elements the program uses, a bit each.
+  /// The elements that the program uses, as a bit mask.
   unsigned getUsedElements() const;
-  /// The same sample, but of \p Count elements from \p Place.
-  CallInst *createAt(IRBuilder<> &B, Value *Place, unsigned Count) const;
+  /// Creates the same sample for \p Count elements from \p ElementIndex on.
+  CallInst *createAt(IRBuilder<> &B, Value *ElementIndex, unsigned Count) const;
 
   Value *getCoordinates() const {
     return Call->getArgOperand(isample::Coordinates);
   }
-  /// Null for one that nobody knows.
+  /// Returns coordinate \p N, or null if it is unknown.
   Value *findCoordinate(unsigned N) const;
 
   CallInst *Call;
-  /// Which coordinate counts elements: in structures, the one behind the number
-  /// of the structure.
+  /// The coordinate with the element's index: 1 in structured buffers, after
+  /// the index of the structure, and 0 in others.
   unsigned Component;
 };
 
-/// Reads that one sample can do.
+/// Reads that can be merged.
 class ReadGroup {
 public:
   explicit ReadGroup(const Read &First) { add(First, 0); }
-  /// Takes \p R in if it is close enough to the others.
-  bool accept(const Read &R, ScalarEvolution &SE, const DominatorTree &DT);
+  /// Adds \p R if it can be merged with the others, and returns whether it can.
+  bool addIfMergeable(const Read &R, ScalarEvolution &SE,
+                      const DominatorTree &DT);
   bool hasSeveral() const { return Members.size() > 1; }
-  void join() const;
+  void merge() const;
 
 private:
   const Read &first() const { return Members[0].first; }
-  void add(const Read &R, int Distance);
-  /// Whether none of the places lies in front of the buffer: a sample from
-  /// there returns nothing, whatever follows.
-  bool beginsInside(const DominatorTree &DT) const;
+  void add(const Read &R, int Offset);
+  /// Whether the lowest index is known to be in the buffer. A sample that
+  /// starts before the buffer returns nothing, not even for the elements
+  /// inside.
+  bool startsInBounds(const DominatorTree &DT) const;
 
-  /// With the distance from the first.
+  /// Each with its offset from the first one.
   SmallVector<std::pair<Read, int>, MaxElements> Members;
-  /// The elements in use, counted from the place of the first read.
+  /// The range of used elements, relative to the index of the first read.
   int Begin = MaxElements, End = 0;
 };
 
@@ -114,7 +117,7 @@ Optional<Read> Read::get(Instruction &I) {
       Call.getType()->getScalarSizeInBits() != 32)
     return None;
   const uint64_t Attributes = Word->getZExtValue();
-  // One answer for several elements is none.
+  // The residency of each element would be lost.
   if (TextureAttributes::ChecksResidency.get(Attributes) ||
       TextureAttributes::LowLevelFeedback.get(Attributes))
     return None;
@@ -122,7 +125,7 @@ Optional<Read> Read::get(Instruction &I) {
   if (Kind != RawBuffer && Kind != StructuredBuffer)
     return None;
   const Read Result{&Call, Kind == StructuredBuffer};
-  return Result.getPlace() ? Optional<Read>(Result) : None;
+  return Result.getElementIndex() ? Optional<Read>(Result) : None;
 }
 
 Value *Read::findCoordinate(unsigned N) const {
@@ -153,9 +156,9 @@ unsigned Read::getUsedElements() const {
         Index->getValue().ult(Count)) {
       Used |= 1u << Index->getZExtValue();
     } else if (const auto *Shuffle = dyn_cast<ShuffleVectorInst>(U)) {
-      for (const int Lane : Shuffle->getShuffleMask())
-        if (Lane >= 0 && Shuffle->getOperand(Lane / Count) == Call)
-          Used |= 1u << Lane % Count;
+      for (const int MaskValue : Shuffle->getShuffleMask())
+        if (MaskValue >= 0 && Shuffle->getOperand(MaskValue / Count) == Call)
+          Used |= 1u << MaskValue % Count;
     } else {
       return All;
     }
@@ -163,11 +166,13 @@ unsigned Read::getUsedElements() const {
   return Used;
 }
 
-CallInst *Read::createAt(IRBuilder<> &B, Value *Place, unsigned Count) const {
+CallInst *Read::createAt(IRBuilder<> &B, Value *ElementIndex,
+                         unsigned Count) const {
   SmallVector<Value *, 8> Arguments(Call->args());
   Value *&At = Arguments[isample::Coordinates];
-  At = At->getType()->isVectorTy() ? B.CreateInsertElement(At, Place, Component)
-                                   : Place;
+  At = At->getType()->isVectorTy()
+           ? B.CreateInsertElement(At, ElementIndex, Component)
+           : ElementIndex;
   Type *Result = FixedVectorType::get(getType()->getElementType(), Count);
   CallInst *New =
       B.CreateCall(KGPU::getDeclaration(
@@ -179,27 +184,27 @@ CallInst *Read::createAt(IRBuilder<> &B, Value *Place, unsigned Count) const {
   return New;
 }
 
-/// How many elements \p To lies behind \p From, if that is known.
-static Optional<int64_t> getDistance(const Read &From, const Read &To,
-                                     ScalarEvolution &SE) {
-  const auto *Distance = dyn_cast<SCEVConstant>(
-      SE.getMinusSCEV(SE.getSCEV(To.getPlace()), SE.getSCEV(From.getPlace())));
-  if (!Distance || Distance->getAPInt().getMinSignedBits() > 32)
+/// The number of elements from \p From to \p To, if it is constant.
+static Optional<int64_t> getOffset(const Read &From, const Read &To,
+                                   ScalarEvolution &SE) {
+  const auto *Offset = dyn_cast<SCEVConstant>(SE.getMinusSCEV(
+      SE.getSCEV(To.getElementIndex()), SE.getSCEV(From.getElementIndex())));
+  if (!Offset || Offset->getAPInt().getMinSignedBits() > 32)
     return None;
-  return Distance->getAPInt().getSExtValue();
+  return Offset->getAPInt().getSExtValue();
 }
 
 //===----------------------------------------------------------------------===//
-// Components that a number chooses
+// Elements at computed indexes
 //===----------------------------------------------------------------------===//
 
-/// An element of what a read returns.
+/// An element of a read's result.
 struct Element {
-  /// Element \p N of \p Vector, if nothing else needs the vectors that it came
-  /// through.
+  /// Finds the read that defines element \p N of \p Vector. Returns none if a
+  /// vector in between has other uses.
   static Optional<Element> find(Instruction &Vector, unsigned N);
-  Value *createPlace(IRBuilder<> &B) const {
-    Value *First = From.getPlace();
+  Value *createElementIndex(IRBuilder<> &B) const {
+    Value *First = From.getElementIndex();
     return B.CreateAdd(First, ConstantInt::get(First->getType(), Number));
   }
 
@@ -215,14 +220,14 @@ Optional<Element> Element::find(Instruction &Vector, unsigned N) {
     Value *Next = nullptr;
     ConstantInt *Index;
     if (const auto *Shuffle = dyn_cast<ShuffleVectorInst>(I)) {
-      const int Lane = Shuffle->getMaskValue(N);
-      if (Lane < 0)
+      const int MaskValue = Shuffle->getMaskValue(N);
+      if (MaskValue < 0)
         return None;
       const unsigned Width =
           cast<FixedVectorType>(Shuffle->getOperand(0)->getType())
               ->getNumElements();
-      Next = Shuffle->getOperand(Lane / Width);
-      N = Lane % Width;
+      Next = Shuffle->getOperand(MaskValue / Width);
+      N = MaskValue % Width;
     } else if (match(I,
                      m_InsertElt(m_Value(), m_Value(), m_ConstantInt(Index)))) {
       Next = I->getOperand(Index->equalsInt(N));
@@ -234,7 +239,8 @@ Optional<Element> Element::find(Instruction &Vector, unsigned N) {
   return None;
 }
 
-/// Finds the elements of one buffer that fill \p Vector.
+/// Finds the reads that define the elements of \p Vector. Returns false unless
+/// all are known and read the same buffer.
 static bool findElements(Instruction &Vector, SmallVectorImpl<Element> &All) {
   const auto *Type = cast<FixedVectorType>(Vector.getType());
   for (unsigned N = 0; N != Type->getNumElements(); ++N) {
@@ -246,134 +252,135 @@ static bool findElements(Instruction &Vector, SmallVectorImpl<Element> &All) {
   return true;
 }
 
-/// The place that \p Index chooses from those of \p All.
-static Value *choosePlace(IRBuilder<> &B, ArrayRef<Element> All, Value *Index,
-                          ScalarEvolution &SE) {
-  const auto isNeighbour = [&](const auto &E) {
-    const Optional<int64_t> Distance =
-        getDistance(All[0].From, E.value().From, SE);
-    return Distance &&
-           *Distance + E.value().Number == int64_t(All[0].Number + E.index());
+/// The index in the buffer of element \p Index of \p All.
+static Value *selectElementIndex(IRBuilder<> &B, ArrayRef<Element> All,
+                                 Value *Index, ScalarEvolution &SE) {
+  const auto IsAdjacent = [&](const auto &E) {
+    const Optional<int64_t> Offset = getOffset(All[0].From, E.value().From, SE);
+    return Offset &&
+           *Offset + E.value().Number == int64_t(All[0].Number + E.index());
   };
-  Value *First = All[0].createPlace(B);
-  if (all_of(enumerate(All), isNeighbour))
+  Value *First = All[0].createElementIndex(B);
+  if (all_of(enumerate(All), IsAdjacent))
     return B.CreateAdd(First, B.CreateZExtOrTrunc(Index, First->getType()));
-  Value *Places =
+  Value *ElementIndexes =
       UndefValue::get(FixedVectorType::get(First->getType(), All.size()));
   for (const auto &E : enumerate(All))
-    Places = B.CreateInsertElement(Places, E.value().createPlace(B), E.index());
-  return B.CreateExtractElement(Places, Index);
+    ElementIndexes = B.CreateInsertElement(
+        ElementIndexes, E.value().createElementIndex(B), E.index());
+  return B.CreateExtractElement(ElementIndexes, Index);
 }
 
-/// Reads nothing but the element that \p Pick takes.
-static bool readPicked(ExtractElementInst &Pick, ScalarEvolution &SE) {
-  Value *Index = Pick.getIndexOperand();
-  auto *Vector = dyn_cast<Instruction>(Pick.getVectorOperand());
+/// Replaces \p Extract, which has a computed index, with a read of that element
+/// only.
+static bool readExtracted(ExtractElementInst &Extract, ScalarEvolution &SE) {
+  Value *Index = Extract.getIndexOperand();
+  auto *Vector = dyn_cast<Instruction>(Extract.getVectorOperand());
   if (isa<Constant>(Index) || !Vector ||
-      Vector->getParent() != Pick.getParent())
+      Vector->getParent() != Extract.getParent())
     return false;
   SmallVector<Element, MaxElements> All;
   if (!findElements(*Vector, All))
     return false;
-  IRBuilder<> B(&Pick);
-  Value *Place = choosePlace(B, All, Index, SE);
-  Pick.replaceAllUsesWith(B.CreateExtractElement(
-      All[0].From.createAt(B, Place, /*Count=*/1), uint64_t(0)));
-  RecursivelyDeleteTriviallyDeadInstructions(&Pick);
+  IRBuilder<> B(&Extract);
+  Value *ElementIndex = selectElementIndex(B, All, Index, SE);
+  Extract.replaceAllUsesWith(B.CreateExtractElement(
+      All[0].From.createAt(B, ElementIndex, /*Count=*/1), uint64_t(0)));
+  RecursivelyDeleteTriviallyDeadInstructions(&Extract);
   return true;
 }
 
 //===----------------------------------------------------------------------===//
-// Neighbours
+// Adjacent elements
 //===----------------------------------------------------------------------===//
 
-bool ReadGroup::accept(const Read &R, ScalarEvolution &SE,
-                       const DominatorTree &DT) {
+bool ReadGroup::addIfMergeable(const Read &R, ScalarEvolution &SE,
+                               const DominatorTree &DT) {
   if (!first().hasSameBuffer(R) || !DT.dominates(first().Call, R.Call))
     return false;
-  const Optional<int64_t> Distance = getDistance(first(), R, SE);
-  if (!Distance || std::abs(*Distance) >= MaxElements)
+  const Optional<int64_t> Offset = getOffset(first(), R, SE);
+  if (!Offset || std::abs(*Offset) >= MaxElements)
     return false;
   const ReadGroup Before = *this;
-  add(R, *Distance);
-  if (End - Begin <= MaxElements && beginsInside(DT))
+  add(R, *Offset);
+  if (End - Begin <= MaxElements && startsInBounds(DT))
     return true;
   *this = Before;
   return false;
 }
 
-void ReadGroup::add(const Read &R, int Distance) {
+void ReadGroup::add(const Read &R, int Offset) {
   const unsigned Used = R.getUsedElements();
-  Begin = std::min<int>(Begin, Distance + countTrailingZeros(Used));
-  End = std::max<int>(End, Distance + Log2_32(Used) + 1);
-  Members.emplace_back(R, Distance);
+  Begin = std::min<int>(Begin, Offset + countTrailingZeros(Used));
+  End = std::max<int>(End, Offset + Log2_32(Used) + 1);
+  Members.emplace_back(R, Offset);
 }
 
-bool ReadGroup::beginsInside(const DominatorTree &DT) const {
+bool ReadGroup::startsInBounds(const DominatorTree &DT) const {
   const BasicBlock &Block = *first().Call->getParent();
   int Lowest = 0;
   for (const auto &Member : Members)
     Lowest = std::min(Lowest, Member.second);
   return any_of(Members, [&](const auto &Member) {
-    const auto &[R, Distance] = Member;
-    return isIndexAtLeast(*R.getPlace(), Distance - Lowest,
+    const auto &[R, Offset] = Member;
+    return isIndexAtLeast(*R.getElementIndex(), Offset - Lowest,
                           Block.getModule()->getDataLayout(), Block, DT);
   });
 }
 
-void ReadGroup::join() const {
+void ReadGroup::merge() const {
   IRBuilder<> B(first().Call);
-  Value *Place = first().getPlace();
+  Value *ElementIndex = first().getElementIndex();
   if (Begin)
-    Place = B.CreateAdd(Place, ConstantInt::getSigned(Place->getType(), Begin));
-  Value *Whole = first().createAt(B, Place, End - Begin);
-  for (const auto &[R, Distance] : Members) {
+    ElementIndex = B.CreateAdd(
+        ElementIndex, ConstantInt::getSigned(ElementIndex->getType(), Begin));
+  Value *Merged = first().createAt(B, ElementIndex, End - Begin);
+  for (const auto &[R, Offset] : Members) {
     B.SetInsertPoint(R.Call);
     Value *Part = UndefValue::get(R.getType());
     const unsigned Used = R.getUsedElements();
     for (unsigned N = 0; Used >> N; ++N)
       if (Used >> N & 1)
         Part = B.CreateInsertElement(
-            Part, B.CreateExtractElement(Whole, Distance + N - Begin), N);
+            Part, B.CreateExtractElement(Merged, Offset + N - Begin), N);
     R.Call->replaceAllUsesWith(Part);
     R.Call->eraseFromParent();
   }
 }
 
 //===----------------------------------------------------------------------===//
-// The pass
+// Pass
 //===----------------------------------------------------------------------===//
 
 char BufferReadVectorizer::ID;
 INITIALIZE_PASS(BufferReadVectorizer, "buffer-read-vectorizer",
-                "One sample for neighbouring elements of a buffer", false,
-                false)
+                "Merge reads of adjacent buffer elements", false, false)
 
 FunctionPass *llvm::createBufferReadVectorizerPass() {
   return new BufferReadVectorizer;
 }
 
-static bool readPickedElements(Function &F, ScalarEvolution &SE) {
-  SmallVector<WeakTrackingVH, 8> Picks;
+static bool readExtractedElements(Function &F, ScalarEvolution &SE) {
+  SmallVector<WeakTrackingVH, 8> Extracts;
   for (Instruction &I : instructions(F))
     if (isa<ExtractElementInst>(I))
-      Picks.push_back(&I);
+      Extracts.push_back(&I);
   bool Changed = false;
-  for (const WeakTrackingVH &Pick : Picks)
-    if (auto *I = dyn_cast_or_null<ExtractElementInst>(Pick))
-      Changed |= readPicked(*I, SE);
+  for (const WeakTrackingVH &Extract : Extracts)
+    if (auto *I = dyn_cast_or_null<ExtractElementInst>(Extract))
+      Changed |= readExtracted(*I, SE);
   return Changed;
 }
 
-static bool joinNeighbours(Function &F, ScalarEvolution &SE,
-                           const DominatorTree &DT) {
+static bool mergeAdjacentReads(Function &F, ScalarEvolution &SE,
+                               const DominatorTree &DT) {
   std::vector<ReadGroup> Groups;
-  // What dominates others comes first.
+  // Visits dominators first.
   for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F))
     for (Instruction &I : *Block) {
       const Optional<Read> R = Read::get(I);
       if (!R || !R->getUsedElements() || any_of(Groups, [&](ReadGroup &Group) {
-            return Group.accept(*R, SE, DT);
+            return Group.addIfMergeable(*R, SE, DT);
           }))
         continue;
       Groups.emplace_back(*R);
@@ -381,7 +388,7 @@ static bool joinNeighbours(Function &F, ScalarEvolution &SE,
   bool Changed = false;
   for (const ReadGroup &Group : Groups)
     if (Group.hasSeveral()) {
-      Group.join();
+      Group.merge();
       Changed = true;
     }
   return Changed;
@@ -394,6 +401,6 @@ bool BufferReadVectorizer::runOnFunction(Function &F) {
     return false;
   auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
   const auto &DT = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
-  const bool HasPicked = readPickedElements(F, SE);
-  return joinNeighbours(F, SE, DT) || HasPicked;
+  const bool HasExtracted = readExtractedElements(F, SE);
+  return mergeAdjacentReads(F, SE, DT) || HasExtracted;
 }

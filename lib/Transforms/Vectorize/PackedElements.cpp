@@ -1,8 +1,13 @@
-//===- PackedElements.cpp - Elements smaller than a byte ------------------===//
+//===- PackedElements.cpp - Load elements smaller than a byte -------------===//
 //
-// Where a program asks for a few bits of a long vector's element, instruction
-// combining makes one element of a vector of i4 of them. Vector combining then
-// reads that element by its number, as if it had a byte of its own.
+// InstCombine turns the extraction of a few bits of a wide vector element into
+// an extractelement of a vector of i4 or smaller. VectorCombine would then make
+// the load scalar, as if each element had its own byte. This pass loads bytes
+// and extracts the elements with shifts:
+//
+//   %v = load <8 x i4>              %b = load <4 x i8>
+//   %e = extractelement %v, 5   =>  %c = extractelement %b, 2
+//                                   %e = trunc (lshr %c, 4) to i4
 //
 //===----------------------------------------------------------------------===//
 
@@ -29,14 +34,13 @@ public:
 
 char PackedElements::ID;
 INITIALIZE_PASS(PackedElements, "kgpu-packed-elements",
-                "Read elements smaller than a byte with their byte", false,
-                false)
+                "Load elements smaller than a byte", false, false)
 
 FunctionPass *llvm::createPackedElementsPass() { return new PackedElements; }
 
 constexpr unsigned BitsPerByte = 8;
 
-/// Whether bytes hold several elements each, and no byte is left over.
+/// Whether each byte contains several elements, and the last one is full.
 static bool isPacked(const Type &T) {
   const auto *Vector = dyn_cast<FixedVectorType>(&T);
   const unsigned Width = T.getScalarSizeInBits();
@@ -45,7 +49,7 @@ static bool isPacked(const Type &T) {
          Vector->getNumElements() * Width % BitsPerByte == 0;
 }
 
-static void readBytes(LoadInst &Load) {
+static void loadBytes(LoadInst &Load) {
   IRBuilder<> B(&Load);
   const unsigned Width = Load.getType()->getScalarSizeInBits();
   Type *BytesType = FixedVectorType::get(
@@ -59,11 +63,11 @@ static void readBytes(LoadInst &Load) {
   Bytes->setAAMetadata(Load.getAAMetadata());
   for (User *U : make_early_inc_range(Load.users())) {
     auto *Element = dyn_cast<ExtractElementInst>(U);
-    auto *Number =
+    auto *Index =
         Element ? dyn_cast<ConstantInt>(Element->getIndexOperand()) : nullptr;
-    if (!Number)
+    if (!Index)
       continue;
-    const uint64_t FirstBit = Number->getZExtValue() * Width;
+    const uint64_t FirstBit = Index->getZExtValue() * Width;
     Value *Byte = B.CreateExtractElement(Bytes, FirstBit / BitsPerByte);
     Element->replaceAllUsesWith(B.CreateTrunc(
         B.CreateLShr(Byte, FirstBit % BitsPerByte), Element->getType()));
@@ -81,6 +85,6 @@ bool PackedElements::runOnFunction(Function &F) {
         Load && Load->isSimple() && isPacked(*Load->getType()))
       Loads.push_back(Load);
   for (LoadInst *Load : Loads)
-    readBytes(*Load);
+    loadBytes(*Load);
   return !Loads.empty();
 }

@@ -1,4 +1,4 @@
-//===- PairDependences.cpp - What must stay in front of what --------------===//
+//===- PairDependences.cpp - Dependence graph for merging pairs -----------===//
 
 #include "Transforms/Vectorize/PairDependences.h"
 #include "llvm/Analysis/AliasAnalysis.h"
@@ -7,7 +7,8 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Whether \p Later has to stay behind \p I for what they do to memory.
+/// Whether \p Later has to stay after \p I because of the memory that they
+/// access.
 static bool haveConflict(const Instruction &I, const Instruction &Later,
                          AAResults &AA) {
   if (!I.mayWriteToMemory() && !Later.mayWriteToMemory())
@@ -27,33 +28,33 @@ static bool haveConflict(const Instruction &I, const Instruction &Later,
 }
 
 PairDependences::PairDependences(ArrayRef<Instruction *> Range, AAResults &AA)
-    : All(Range.begin(), Range.end()), Needed(Range.size()),
+    : All(Range.begin(), Range.end()), Dependences(Range.size()),
       Partners(Range.size()) {
   SmallVector<unsigned, 32> Memory;
   for (unsigned N = 0; N != All.size(); ++N) {
     Instruction &I = *All[N];
-    Numbers[&I] = Partners[N] = N;
+    Indexes[&I] = Partners[N] = N;
     for (const Value *Operand : I.operands()) {
-      const auto Known = Numbers.find(dyn_cast<Instruction>(Operand));
-      if (Known != Numbers.end())
-        Needed[N].push_back(Known->second);
+      const auto Dependence = Indexes.find(dyn_cast<Instruction>(Operand));
+      if (Dependence != Indexes.end())
+        Dependences[N].push_back(Dependence->second);
     }
     if (!I.mayReadOrWriteMemory())
       continue;
     for (const unsigned Before : Memory)
       if (haveConflict(*All[Before], I, AA))
-        Needed[N].push_back(Before);
+        Dependences[N].push_back(Before);
     Memory.push_back(N);
   }
 }
 
 unsigned PairDependences::getDistance(const Instruction &A,
                                       const Instruction &B) const {
-  const int From = Numbers.lookup(&A), To = Numbers.lookup(&B);
+  const int From = Indexes.lookup(&A), To = Indexes.lookup(&B);
   return std::abs(To - From);
 }
 
-bool PairDependences::needs(unsigned User, unsigned Other) const {
+bool PairDependences::dependsOn(unsigned User, unsigned Other) const {
   std::vector<bool> Seen(All.size());
   SmallVector<unsigned, 32> Work{User};
   while (!Work.empty()) {
@@ -63,45 +64,46 @@ bool PairDependences::needs(unsigned User, unsigned Other) const {
     if (Seen[N])
       continue;
     Seen[N] = true;
-    Work.append(Needed[N]);
+    Work.append(Dependences[N]);
     if (Partners[N] != N && !Seen[Partners[N]])
       Work.push_back(Partners[N]);
   }
   return false;
 }
 
-bool PairDependences::join(const Instruction &A, const Instruction &B) {
-  const unsigned X = Numbers.lookup(&A), Y = Numbers.lookup(&B);
-  if (needs(X, Y) || needs(Y, X))
+bool PairDependences::pair(const Instruction &A, const Instruction &B) {
+  const unsigned X = Indexes.lookup(&A), Y = Indexes.lookup(&B);
+  if (dependsOn(X, Y) || dependsOn(Y, X))
     return false;
   Partners[X] = Y;
   Partners[Y] = X;
   return true;
 }
 
-void PairDependences::part(const Instruction &A, const Instruction &B) {
-  Partners[Numbers.lookup(&A)] = Numbers.lookup(&A);
-  Partners[Numbers.lookup(&B)] = Numbers.lookup(&B);
+void PairDependences::unpair(const Instruction &A, const Instruction &B) {
+  Partners[Indexes.lookup(&A)] = Indexes.lookup(&A);
+  Partners[Indexes.lookup(&B)] = Indexes.lookup(&B);
 }
 
-/// Puts an instruction behind all that it needs, and in front of \p Behind.
-void PairDependences::place(unsigned N, Instruction &Behind,
-                            std::vector<bool> &IsPlaced) {
-  if (IsPlaced[N])
+/// Moves instruction \p N with its partner before \p End, after all
+/// instructions that they depend on.
+void PairDependences::schedule(unsigned N, Instruction &End,
+                               std::vector<bool> &IsScheduled) {
+  if (IsScheduled[N])
     return;
   const auto [First, Second] = std::minmax(N, Partners[N]);
-  IsPlaced[First] = IsPlaced[Second] = true;
+  IsScheduled[First] = IsScheduled[Second] = true;
   for (const unsigned Member : {First, Second})
-    for (const unsigned Before : Needed[Member])
-      place(Before, Behind, IsPlaced);
-  All[First]->moveBefore(&Behind);
+    for (const unsigned Before : Dependences[Member])
+      schedule(Before, End, IsScheduled);
+  All[First]->moveBefore(&End);
   if (Second != First)
-    All[Second]->moveBefore(&Behind);
+    All[Second]->moveBefore(&End);
 }
 
 void PairDependences::reorder() {
-  Instruction &Behind = *All.back()->getNextNode();
-  std::vector<bool> IsPlaced(All.size());
+  Instruction &End = *All.back()->getNextNode();
+  std::vector<bool> IsScheduled(All.size());
   for (unsigned N = 0; N != All.size(); ++N)
-    place(N, Behind, IsPlaced);
+    schedule(N, End, IsScheduled);
 }

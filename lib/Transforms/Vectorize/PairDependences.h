@@ -1,8 +1,8 @@
-//===- PairDependences.h - What must stay in front of what ------*- C++ -*-===//
+//===- PairDependences.h - Dependence graph for merging pairs ---*- C++ -*-===//
 //
-// Part of a block as a graph: an instruction needs those whose results it
-// reads, and those in front of it that touch the same memory. Two instructions
-// that don't need each other may become one, which then needs what both did.
+// Contains the dependences between instructions of a block: on the definitions
+// of their operands, and on earlier accesses that may alias. Two independent
+// instructions may be merged into one, which then depends on what both did.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,37 +21,38 @@ namespace KGPU {
 
 class PairDependences {
 public:
-  /// \p Range are neighbours, none of them a PHI node or a terminator.
+  /// \p Range are consecutive instructions, without PHIs and terminators.
   PairDependences(ArrayRef<Instruction *> Range, AAResults &AA);
 
-  bool contains(const Instruction &I) const { return Numbers.count(&I); }
-  bool isJoined(const Instruction &I) const {
-    const unsigned N = Numbers.lookup(&I);
+  bool contains(const Instruction &I) const { return Indexes.count(&I); }
+  bool isPaired(const Instruction &I) const {
+    const unsigned N = Indexes.lookup(&I);
     return Partners[N] != N;
   }
-  /// Instructions between both in the program.
+  /// The distance between both in program order.
   unsigned getDistance(const Instruction &A, const Instruction &B) const;
 
-  bool needs(const Instruction &User, const Instruction &Other) const {
-    return needs(Numbers.lookup(&User), Numbers.lookup(&Other));
+  bool dependsOn(const Instruction &User, const Instruction &Other) const {
+    return dependsOn(Indexes.lookup(&User), Indexes.lookup(&Other));
   }
 
-  /// Does nothing and returns false where one needs the other.
-  bool join(const Instruction &A, const Instruction &B);
-  /// Undoes a join.
-  void part(const Instruction &A, const Instruction &B);
+  /// Marks \p A and \p B as a pair. Does nothing and returns false if one
+  /// depends on the other.
+  bool pair(const Instruction &A, const Instruction &B);
+  /// Dissolves a pair.
+  void unpair(const Instruction &A, const Instruction &B);
 
-  /// Moves the instructions of each pair next to each other.
+  /// Makes the instructions of each pair adjacent.
   void reorder();
 
 private:
-  bool needs(unsigned User, unsigned Other) const;
-  void place(unsigned N, Instruction &Behind, std::vector<bool> &IsPlaced);
+  bool dependsOn(unsigned User, unsigned Other) const;
+  void schedule(unsigned N, Instruction &End, std::vector<bool> &IsScheduled);
 
   SmallVector<Instruction *, 0> All;
-  DenseMap<const Instruction *, unsigned> Numbers;
-  std::vector<SmallVector<unsigned, 4>> Needed;
-  std::vector<unsigned> Partners; ///< Its own number for one without.
+  DenseMap<const Instruction *, unsigned> Indexes;
+  std::vector<SmallVector<unsigned, 4>> Dependences;
+  std::vector<unsigned> Partners; ///< Their own index for unpaired ones.
 };
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- PairTrees.cpp - Which instructions become one (SLP vectorisation) --===//
+//===- PairTrees.cpp - Select pairs to merge (SLP vectorisation) ----------===//
 
 #include "Transforms/Vectorize/PairTrees.h"
 #include "IR/AddressSpaces.h"
@@ -34,7 +34,7 @@ static cl::opt<bool> NeedsDepth(
     "bb36-vectorize-use-chain-depth", cl::Hidden,
     cl::desc("Use the chain depth requirement with target information"));
 
-// What may become one at all.
+// Instructions that are candidates.
 static cl::opt<bool> NoInts("bb-vectorize-no-ints", cl::Hidden,
                             cl::desc("Don't try to vectorize integer values"));
 static cl::opt<bool>
@@ -59,7 +59,7 @@ static cl::opt<unsigned>
     VectorBits("bb-vectorize-vector-bits", cl::Hidden, cl::init(128),
                cl::desc("The size of the native vector registers"));
 
-// How far to look, and what is enough.
+// Limits of the search, and the required depth.
 static cl::opt<unsigned>
     SearchLimit("bb-vectorize-search-limit", cl::Hidden, cl::init(100),
                 cl::desc("The maximum search distance for instruction pairs"));
@@ -71,8 +71,8 @@ static cl::opt<bool>
                   cl::desc("Don't boost the chain-depth contribution of loads "
                            "and stores"));
 
-/// The widest access.
-static constexpr unsigned MostElements = 4;
+/// In the widest access.
+static constexpr unsigned MaxElements = 4;
 
 //===----------------------------------------------------------------------===//
 // Pairs
@@ -86,7 +86,7 @@ static unsigned getNumElements(const Type *T) {
 FixedVectorType *KGPU::getPairType(Type *Low, Type *High) {
   const unsigned Count = getNumElements(Low) + getNumElements(High);
   Type *Element = Low->getScalarType();
-  return Element == High->getScalarType() && Count <= MostElements &&
+  return Element == High->getScalarType() && Count <= MaxElements &&
                  (Count != 3 || !OnlyPowers) &&
                  (Element->isFloatingPointTy()
                       ? !NoFloats
@@ -105,7 +105,7 @@ static bool isAccess(const Instruction &I) {
   return isa<LoadInst, StoreInst>(I);
 }
 
-/// Whether a vector of the arguments gives the vector of the results.
+/// Whether \p I works element by element, so that it can be vectorised.
 static bool isArithmetic(const Instruction &I) {
   if (isa<BinaryOperator>(I))
     return true;
@@ -144,7 +144,8 @@ static bool isArithmetic(const Instruction &I) {
   }
 }
 
-/// The access of the lower address first; none unless both are neighbours.
+/// Pairs two accesses, the lower address first. Returns none unless they are
+/// adjacent and the merged access is legal.
 Optional<InstructionPair> PairTrees::pairAccesses(Instruction &A,
                                                   Instruction &B) const {
   const Value *To = getLoadStorePointerOperand(&A),
@@ -181,20 +182,22 @@ Optional<InstructionPair> PairTrees::pairAccesses(Instruction &A,
        getLoadStoreAlignment(Pair.Low) < Layout.getPrefTypeAlign(Both)) ||
       (!Costs && 8 * (GetSize(A) + GetSize(B)) > VectorBits))
     return None;
-  const auto Ask = [&](const auto &Access) {
+  const auto IsLegal = [&](const auto &Access) {
     return Costs->isLegalToVectorizeLoadChain(GetSize(A) + GetSize(B),
                                               Access.getAlign(),
                                               Access.getPointerAddressSpace());
   };
-  if (Costs && !(isa<LoadInst>(A) ? Ask(cast<LoadInst>(*Pair.Low))
-                                  : Ask(cast<StoreInst>(*Pair.Low))))
+  if (Costs && !(isa<LoadInst>(A) ? IsLegal(cast<LoadInst>(*Pair.Low))
+                                  : IsLegal(cast<StoreInst>(*Pair.Low))))
     return None;
   return Pair;
 }
 
-/// Whether both do the same, if perhaps to vectors of different lengths.
+/// Whether both are the same operation, possibly on vectors of different
+/// lengths.
 bool PairTrees::canPair(Instruction &A, Instruction &B) const {
-  if (&A == &B || !isFree(A) || !isFree(B) || A.getOpcode() != B.getOpcode() ||
+  if (&A == &B || !isUnpaired(A) || !isUnpaired(B) ||
+      A.getOpcode() != B.getOpcode() ||
       !getPairType(getPairedType(A), getPairedType(B)) ||
       getIntrinsicID(A) != getIntrinsicID(B))
     return false;
@@ -218,20 +221,20 @@ bool PairTrees::add(Tree &T, InstructionPair Pair) {
   if (!canPair(*Pair.Low, *Pair.High))
     return false;
   if (isAccess(*Pair.Low)) {
-    // The order of addresses decides, and what is stored has to follow it.
+    // The addresses determine the order, which the stored values have to match.
     const Optional<InstructionPair> Ordered =
         pairAccesses(*Pair.Low, *Pair.High);
     if (!Ordered || Ordered->Low != Pair.Low)
       return false;
   }
-  if (!Order.join(*Pair.Low, *Pair.High))
+  if (!Order.pair(*Pair.Low, *Pair.High))
     return false;
   T.push_back(Pair);
   return true;
 }
 
-/// What is done with both, in the same place. Arithmetic leads to stores only:
-/// trees hang on memory at both ends.
+/// Adds pairs of users that have \p Pair as the same operand. Of the users of
+/// arithmetic, only stores are added: trees begin and end with accesses.
 void PairTrees::addUsers(Tree &T, InstructionPair Pair) {
   for (Use &Low : make_early_inc_range(Pair.Low->uses()))
     for (Use &High : Pair.High->uses()) {
@@ -257,8 +260,8 @@ void PairTrees::addStoredValues(Tree &T, InstructionPair Stores) {
     add(T, {Low, High});
 }
 
-/// Keeps the tree that grows from \p Root if it pays.
-void PairTrees::consider(InstructionPair Root) {
+/// Builds the tree that contains \p Root, and selects it if it is profitable.
+void PairTrees::addIfProfitable(InstructionPair Root) {
   Tree T;
   if (!add(T, Root))
     return;
@@ -267,14 +270,14 @@ void PairTrees::consider(InstructionPair Root) {
   else
     addStoredValues(T, Root);
   if (getGain(T) > 0)
-    Chosen.append(T);
+    Selected.append(T);
   else
     for (const InstructionPair &Pair : T)
-      Order.part(*Pair.Low, *Pair.High);
+      Order.unpair(*Pair.Low, *Pair.High);
 }
 
 //===----------------------------------------------------------------------===//
-// Gain
+// Cost
 //===----------------------------------------------------------------------===//
 
 static bool isIn(ArrayRef<InstructionPair> Pairs, const Value *Low,
@@ -284,11 +287,12 @@ static bool isIn(ArrayRef<InstructionPair> Pairs, const Value *Low,
   });
 }
 
-static int getNumber(InstructionCost Cost) {
+static int getCostOrMax(InstructionCost Cost) {
   return Cost.isValid() ? int(*Cost.getValue()) : 1000;
 }
 
-/// Steps of a chain. Loads and stores count three times.
+/// The contribution of \p Pair to the depth of its tree. Accesses count three
+/// times.
 static unsigned getWeight(const InstructionPair &Pair) {
   return isAccess(*Pair.Low) && !NoAccessBoost ? 3 : 1;
 }
@@ -300,14 +304,14 @@ int PairTrees::getSaving(const InstructionPair &Pair) const {
   const unsigned Opcode = Pair.Low->getOpcode();
   const auto GetCost = [&](Type *T) {
     if (isAccess(*Pair.Low))
-      return getNumber(Costs->getMemoryOpCost(
+      return getCostOrMax(Costs->getMemoryOpCost(
           Opcode, T, getLoadStoreAlignment(Pair.Low),
-          // Constants cost nothing where they are in registers.
+          // Private memory costs as much as global memory.
           std::max<unsigned>(getLoadStoreAddressSpace(Pair.Low),
                              GLOBAL_ADDR_SPACE),
           Kind));
     return isa<BinaryOperator>(Pair.Low)
-               ? getNumber(Costs->getArithmeticInstrCost(Opcode, T, Kind))
+               ? getCostOrMax(Costs->getArithmeticInstrCost(Opcode, T, Kind))
                : int(getNumElements(T));
   };
   return GetCost(Low) + GetCost(High) - GetCost(Both);
@@ -325,11 +329,11 @@ int PairTrees::getInputCost(const Tree &T, const InstructionPair &Pair) const {
     const Value *Low = Pair.Low->getOperand(N),
                 *High = Pair.High->getOperand(N);
     if ((isa<Constant>(Low) && isa<Constant>(High)) || isIn(T, Low, High) ||
-        isIn(Chosen, Low, High))
+        isIn(Selected, Low, High))
       continue;
     FixedVectorType *Both = getPairType(Low->getType(), High->getType());
     for (const unsigned Element : seq(0u, Both->getNumElements()))
-      Cost += getNumber(
+      Cost += getCostOrMax(
           Costs->getVectorInstrCost(Instruction::InsertElement, Both, Element));
   }
   return Cost;
@@ -344,7 +348,7 @@ int PairTrees::getOutputCost(const Tree &T, const InstructionPair &Pair) const {
             return Other.Low == U || Other.High == U;
           });
         }))
-      Cost += getNumber(
+      Cost += getCostOrMax(
           Costs->getVectorInstrCost(Instruction::ExtractElement, Both, 0));
   return Cost;
 }
@@ -353,27 +357,27 @@ int PairTrees::getGain(const Tree &T) const {
   unsigned Depth = 0;
   for (const InstructionPair &Pair : T)
     Depth += getWeight(Pair);
-  constexpr unsigned LeastDepth = 6;
-  if (Depth < LeastDepth && (!Costs || NeedsDepth))
+  constexpr unsigned MinDepth = 6;
+  if (Depth < MinDepth && (!Costs || NeedsDepth))
     return 0;
   if (!Costs)
     return Depth;
   int Gain = 0;
   for (const InstructionPair &Pair : T) {
     Gain += getSaving(Pair) - getInputCost(T, Pair) - getOutputCost(T, Pair);
-    const int Way = Order.getDistance(*Pair.Low, *Pair.High);
+    const int Distance = Order.getDistance(*Pair.Low, *Pair.High);
     const bool IsNear = isAccess(*Pair.Low) &&
                         getLoadStoreAddressSpace(Pair.Low) != GLOBAL_ADDR_SPACE;
     if (IsNear)
-      Gain -= Way;
+      Gain -= Distance;
     else if (DistanceDivisor)
-      Gain -= Way / int(DistanceDivisor);
+      Gain -= Distance / int(DistanceDivisor);
   }
   return Gain;
 }
 
-SmallVector<InstructionPair, 8> PairTrees::choose() {
-  // What begins with loads comes first: it may reach the stores.
+SmallVector<InstructionPair, 8> PairTrees::selectPairs() {
+  // Trees from loads first: they may include the stores.
   for (const unsigned Opcode : {Instruction::Load, Instruction::Store})
     for (size_t N = 0; N != Range.size(); ++N) {
       Instruction &A = *Range[N];
@@ -381,16 +385,16 @@ SmallVector<InstructionPair, 8> PairTrees::choose() {
         continue;
       for (Instruction *B : Range.drop_front(N + 1).take_front(SearchLimit)) {
         const auto *Call = dyn_cast<CallBase>(B);
-        if (!isFree(A) || (Call && !AcrossCalls && !getIntrinsicID(*B)) ||
-            (FastDependences && Order.needs(*B, A)))
+        if (!isUnpaired(A) || (Call && !AcrossCalls && !getIntrinsicID(*B)) ||
+            (FastDependences && Order.dependsOn(*B, A)))
           break;
         if (B->getOpcode() != Opcode || !canPair(A, *B))
           continue;
         if (const Optional<InstructionPair> Pair = pairAccesses(A, *B))
-          consider(*Pair);
+          addIfProfitable(*Pair);
       }
     }
-  if (!Chosen.empty())
+  if (!Selected.empty())
     Order.reorder();
-  return std::move(Chosen);
+  return std::move(Selected);
 }

@@ -1,8 +1,8 @@
-//===- PairTrees.h - Which instructions become one (SLP vectorisation) ----===//
+//===- PairTrees.h - Select pairs to merge (SLP vectorisation) --*- C++ -*-===//
 //
-// Two loads of neighbours can be one, and so can what is done with both and the
-// stores of that. Whole trees pay: in between nothing has to be put together or
-// taken apart.
+// Two adjacent loads can be merged, and so can identical operations on both
+// results and the stores of these. PairTrees selects entire trees of such
+// pairs, so that no vector has to be built or taken apart between them.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,36 +21,36 @@ namespace KGPU {
 
 struct InstructionPair {
   Instruction *Low = nullptr;
-  Instruction *High = nullptr; ///< Its elements come behind those of the other.
+  Instruction *High = nullptr; ///< Its elements follow those of Low.
 };
 
-/// Null where no vector has so many elements.
+/// The vector type for the elements of both, or null if there is none.
 FixedVectorType *getPairType(Type *Low, Type *High);
-/// What an instruction computes, or a store writes.
+/// The type of an instruction's result, or of the value that it stores.
 Type *getPairedType(const Instruction &I);
 
 class PairTrees {
 public:
-  /// \p Costs is null where whole chains are wanted whatever they cost.
+  /// If \p Costs is null, all trees of sufficient depth are selected.
   PairTrees(ArrayRef<Instruction *> Range, AAResults &AA, ScalarEvolution &SE,
             const TargetTransformInfo *Costs)
       : Range(Range), Order(Range, AA), SE(SE), Costs(Costs) {}
 
-  /// The instructions of each pair stand next to each other afterwards.
-  SmallVector<InstructionPair, 8> choose();
+  /// Selects pairs, and makes the instructions of each pair adjacent.
+  SmallVector<InstructionPair, 8> selectPairs();
 
 private:
   using Tree = SmallVector<InstructionPair, 8>;
 
-  bool isFree(const Instruction &I) const {
-    return Order.contains(I) && !Order.isJoined(I);
+  bool isUnpaired(const Instruction &I) const {
+    return Order.contains(I) && !Order.isPaired(I);
   }
   Optional<InstructionPair> pairAccesses(Instruction &A, Instruction &B) const;
   bool canPair(Instruction &A, Instruction &B) const;
   bool add(Tree &T, InstructionPair Pair);
   void addUsers(Tree &T, InstructionPair Pair);
   void addStoredValues(Tree &T, InstructionPair Stores);
-  void consider(InstructionPair Root);
+  void addIfProfitable(InstructionPair Root);
 
   int getSaving(const InstructionPair &Pair) const;
   int getInputCost(const Tree &T, const InstructionPair &Pair) const;
@@ -61,7 +61,7 @@ private:
   PairDependences Order;
   ScalarEvolution &SE;
   const TargetTransformInfo *Costs;
-  Tree Chosen;
+  Tree Selected;
 };
 
 } // namespace KGPU

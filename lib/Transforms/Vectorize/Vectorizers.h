@@ -1,4 +1,4 @@
-//===- Vectorizers.h - One wide operation for several -----------*- C++ -*-===//
+//===- Vectorizers.h - Merge operations into wider ones ---------*- C++ -*-===//
 
 #ifndef KCLC_TRANSFORMS_VECTORIZE_VECTORIZERS_H
 #define KCLC_TRANSFORMS_VECTORIZE_VECTORIZERS_H
@@ -6,30 +6,32 @@
 namespace llvm {
 class FunctionPass;
 
-/// Joins samples of neighbouring elements of a buffer that is only read. For
-/// chips whose samples return several elements.
+/// Merges samples of adjacent elements of a read-only buffer. For chips whose
+/// samples return several elements.
 FunctionPass *createBufferReadVectorizerPass();
 
-/// Joins two accesses of neighbours with what is done in between, in a block.
-/// Null unless `bb36-vectorizer` asks for it: vectors are taken apart again.
+/// Basic-block vectorisation: merges pairs of adjacent accesses with the
+/// arithmetic between them. Returns null unless `bb36-vectorizer` is set, since
+/// instruction selection scalarises vectors.
 FunctionPass *createBBVectorize36Pass();
 
-/// Joins accesses of neighbours in memory, in a block.
+/// Merges adjacent loads and stores in a block.
 FunctionPass *createAdjacentAccessesPass();
 
-/// Joins accesses of neighbouring elements of a buffer that the driver binds to
-/// a slot: LLVM only knows those through pointers.
+/// Merges accesses to adjacent elements of a buffer that the driver binds to a
+/// slot. LLVM's passes only handle accesses by pointer.
 FunctionPass *createResourceVectorizerPass();
 
-/// Joins two shuffles of 16-bit values by one lane number. Pays where lanes
-/// exchange values through local memory: a shuffle of 32 bits costs as much.
+/// Merges two shuffles of 16-bit values with the same lane index. Profitable
+/// where lanes exchange values through local memory: a 32-bit shuffle costs as
+/// much.
 FunctionPass *createShuffleVectorizerPass();
 
-/// Joins samples that are weighed and added up, in halves.
+/// Merges two weighted samples of a sum in half precision.
 FunctionPass *createWeightedSamplesPass();
 
-/// Makes such vectors that come from memory vectors of bytes, and takes the
-/// elements out of those.
+/// Loads vectors with elements smaller than a byte as vectors of bytes, and
+/// extracts the elements from these.
 FunctionPass *createPackedElementsPass();
 
 } // namespace llvm
