@@ -1,7 +1,9 @@
-//===- AtomicCoalesce.cpp - One atomic access for four lanes --------------===//
+//===- AtomicCoalesce.cpp - Combine atomics of four lanes -----------------===//
 //
-// Where all lanes change one word of local memory, four neighbours first put
-// together what they add, and one of them does it for all.
+// If all lanes modify the same word of local memory and don't use the old
+// value, four adjacent lanes first combine their operands by shuffles. Then one
+// of them executes the atomic operation for all, unless that would change
+// nothing:
 //
 //   call @llvm.atomic.load.add(%p, %x)
 //
@@ -41,11 +43,11 @@ public:
   bool runOnFunction(Function &F) override;
 };
 
-/// How values come together. Changes of nothing need no access at all.
+/// How operands are combined, and the operand that changes nothing.
 struct Combination {
-  unsigned Operator = 0; ///< of the IR; 0 for an intrinsic
+  unsigned Operator = 0; ///< Opcode of an IR instruction; 0 for an intrinsic.
   unsigned Intrinsic = 0;
-  enum { None, Zero, AllBits } Nothing = None;
+  enum { None, Zero, AllBits } Neutral = None;
 };
 
 } // namespace
@@ -82,8 +84,8 @@ static Optional<Combination> getCombination(AtomicRMWInst::BinOp Operation) {
   }
 }
 
-/// The program's functions arrive as calls, those of other front ends as
-/// instructions of the IR.
+/// Built-in functions are lowered to calls, the atomics of other front ends to
+/// instructions.
 static AtomicRMWInst::BinOp getOperation(const Instruction &I) {
   if (const auto *Atomic = dyn_cast<AtomicRMWInst>(&I))
     return Atomic->getOperation();
@@ -111,8 +113,8 @@ static AtomicRMWInst::BinOp getOperation(const Instruction &I) {
   }
 }
 
-/// Whether each four neighbouring lanes of \p F run together.
-static bool hasWholeFours(const Function &F) {
+/// Whether each four adjacent lanes of \p F are always active together.
+static bool hasCompleteGroupsOfFour(const Function &F) {
   const NamedMDNode *Sizes =
       F.getParent()->getNamedMetadata("kgpu.workgroup.size");
   const auto *Size = Sizes && Sizes->getNumOperands() == 1 &&
@@ -120,13 +122,13 @@ static bool hasWholeFours(const Function &F) {
                          ? mdconst::dyn_extract_or_null<ConstantInt>(
                                Sizes->getOperand(0)->getOperand(0))
                          : nullptr;
-  // The last groups of a kernel's range may be smaller.
+  // The last work-groups of a kernel may be smaller.
   return Size && Size->getZExtValue() % 8 == 0 &&
          (!isOpenclKernelFunction(F) ||
           F.getFnAttribute("uniform-work-group-size").getValueAsBool());
 }
 
-/// The places of pointer and value are the same in calls and instructions.
+/// Operands of calls and instructions alike.
 enum { PointerOperand, ValueOperand };
 
 static SmallVector<Instruction *, 4> findCandidates(Function &F) {
@@ -147,14 +149,14 @@ static SmallVector<Instruction *, 4> findCandidates(Function &F) {
   return Found;
 }
 
-/// \p V of this lane and of the next three together.
+/// Combines \p V of this lane and the next three.
 static Value *combineFour(IRBuilder<> &B, Value *V, const Combination &How) {
   Module *M = B.GetInsertBlock()->getModule();
   Type *T = V->getType();
-  for (const unsigned Distance : {1, 2}) {
+  for (const unsigned Offset : {1, 2}) {
     Value *Other = B.CreateCall(
         KGPU::getDeclaration(M, Intrinsic::kgpu_ishuffle, {T, T, T}),
-        {V, B.getInt32(Distance), B.getInt32(WholeWave), V,
+        {V, B.getInt32(Offset), B.getInt32(WholeWave), V,
          B.getInt32(ShuffleDown)});
     V = How.Operator
             ? B.CreateBinOp(Instruction::BinaryOps(How.Operator), Other, V)
@@ -166,35 +168,37 @@ static Value *combineFour(IRBuilder<> &B, Value *V, const Combination &How) {
 
 static void coalesce(Instruction &Atomic) {
   const Combination How = *getCombination(getOperation(Atomic));
-  BasicBlock *Before = Atomic.getParent();
+  BasicBlock *Head = Atomic.getParent();
   Module *M = Atomic.getModule();
-  IRBuilder<> B(&Before->getParent()->getEntryBlock().front());
+  IRBuilder<> B(&Head->getParent()->getEntryBlock().front());
   Value *Lane =
       B.CreateCall(KGPU::getDeclaration(M, Intrinsic::kgpu_get_fiber_id));
 
   B.SetInsertPoint(&Atomic);
-  Value *All = combineFour(B, Atomic.getOperand(ValueOperand), How);
+  Value *Combined = combineFour(B, Atomic.getOperand(ValueOperand), How);
   Value *Execute = B.CreateICmpEQ(B.CreateAnd(Lane, 3), B.getInt32(0));
-  if (How.Nothing != Combination::None)
+  if (How.Neutral != Combination::None)
     Execute = B.CreateAnd(
         Execute,
-        B.CreateICmpNE(All, How.Nothing == Combination::Zero
-                                ? Constant::getNullValue(All->getType())
-                                : Constant::getAllOnesValue(All->getType())));
-  Atomic.setOperand(ValueOperand, All);
+        B.CreateICmpNE(Combined,
+                       How.Neutral == Combination::Zero
+                           ? Constant::getNullValue(Combined->getType())
+                           : Constant::getAllOnesValue(Combined->getType())));
+  Atomic.setOperand(ValueOperand, Combined);
 
-  BasicBlock *One = Before->splitBasicBlock(&Atomic, "atomicBB");
-  BasicBlock *Next = One->splitBasicBlock(Atomic.getNextNode(), "nextBB");
-  B.SetInsertPoint(Before->getTerminator());
-  B.CreateCondBr(Execute, One, Next);
-  Before->getTerminator()->eraseFromParent();
+  BasicBlock *AtomicBlock = Head->splitBasicBlock(&Atomic, "atomicBB");
+  BasicBlock *Next =
+      AtomicBlock->splitBasicBlock(Atomic.getNextNode(), "nextBB");
+  B.SetInsertPoint(Head->getTerminator());
+  B.CreateCondBr(Execute, AtomicBlock, Next);
+  Head->getTerminator()->eraseFromParent();
   B.SetInsertPoint(&*Next->getFirstInsertionPt());
   B.CreateCall(KGPU::getDeclaration(M, Intrinsic::kgpu_sub_group_barrier),
                {B.getInt32(1), B.getInt32(5)});
 }
 
 bool AtomicCoalescePass::runOnFunction(Function &F) {
-  if (!hasWholeFours(F))
+  if (!hasCompleteGroupsOfFour(F))
     return false;
   const SmallVector<Instruction *, 4> Atomics = findCandidates(F);
   for (Instruction *Atomic : Atomics)
