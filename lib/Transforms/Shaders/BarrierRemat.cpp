@@ -1,7 +1,7 @@
 //===- BarrierRemat.cpp - Rematerialise values after barriers -------------===//
 //
-// All waves of a work-group have to be resident between two barriers, so
-// that large groups have few registers for each work-item. Values that are used
+// All waves of a work-group have to be resident between two barriers, so that
+// large groups have few registers for each work-item. Values that are used
 // after a barrier stay in registers until then. Where too many are live between
 // two barriers, this pass recomputes cheap values that aren't used there:
 //

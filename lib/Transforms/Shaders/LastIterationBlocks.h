@@ -1,6 +1,6 @@
 //===- LastIterationBlocks.h - Blocks of a lane's last iteration ----------===//
 //
-// Finds blocks that are part of a loop in the source, but not for LoopInfo,
+// Finds blocks that belong to a loop in the source, but not in LoopInfo,
 // because they have no path to the header:
 //
 //   for (;;)
@@ -9,9 +9,9 @@
 //       break;
 //     }
 //
-// The block with the add is executed by the lanes that leave the loop in this
-// iteration. Its result depends on which lanes are active, so it must not move
-// after the loop.
+// The lanes that leave the loop in this iteration execute the block with the
+// add. Its result depends on which lanes are active, so it must not move after
+// the loop.
 //
 //===----------------------------------------------------------------------===//
 

@@ -2,7 +2,7 @@
 //
 // Adds a gate (see LoopGates.h) to each loop in which lanes communicate,
 // through atomic or volatile accesses or operations that depend on the active
-// lanes:
+// lanes. Two examples:
 //
 //   while (!done)                       for (;;)
 //     if (exchange(lock, 1) == 0) {       if (firstOf(key) == key) {

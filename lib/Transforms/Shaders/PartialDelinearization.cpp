@@ -1,12 +1,13 @@
 //===- PartialDelinearization.cpp - Branch around products with 0 ---------===//
 //
 // Shaders multiply the light of a source by a sample of its shadow map, which
-// is 0 in the shadow. A long computation that only such a product uses moves
-// into a branch:
+// is 0 in the shadow. If only such a product uses a computation of at least 50
+// instructions, it moves into a branch:
 //
-//   light = ...;  // 50 instructions         if (shadow != 0)
-//   color = ambient + light * shadow;   ->     color = light * shadow;  // 50
-//                                            color += ambient;
+//   light = long_computation();          t = 0;
+//   c = a + light * shadow;         ->   if (shadow != 0)
+//                                          t = long_computation() * shadow;
+//                                        c = a + t;
 //
 // That needs products without NaNs and infinities. Adjacent products with the
 // same factor share a branch.

@@ -1,8 +1,8 @@
 //===- AdjacentAccesses.cpp - Merge adjacent loads and stores -------------===//
 //
 // An access to up to 128 bits takes as long as any other. This pass merges
-// accesses of a block to adjacent memory: loads before the first of them,
-// stores after the last.
+// accesses of a block to adjacent memory: loads at the first of them, stores at
+// the last.
 //
 //   %b = load i32, %p.next      %v = load <2 x i32>, %p
 //   ...                     =>  %a = extractelement %v, 0
