@@ -1,4 +1,4 @@
-//===- DriverRecordsTest.cpp - What drivers read as they have written it --===//
+//===- DriverRecordsTest.cpp - Records of drivers in program objects ------===//
 
 #include "Chip/TargetFeatures.h"
 #include "Shader.h"
@@ -9,7 +9,8 @@ using model::getSection;
 static constexpr uint32_t ChipsOfEachGeneration[] = {0x06010000, 0x07020000,
                                                      0x44021400};
 
-/// A module whose shader type and language are \p Kind, as in "0, i32 15".
+/// Compiles a module. \p Kind is its shader type and language, as in "0, i32
+/// 15".
 static std::string compile(uint32_t Chip, const std::string &Kind,
                            const std::string &Text, bool IsWide = false) {
   EXPECT_TRUE(initializeTargetFeaturesOnce(Chip));
@@ -37,8 +38,7 @@ TEST(DriverRecords, TellTheWidthOfPointers) {
     }
 }
 
-// Only the registers up to the limit, which counts vec4s, belong to this
-// shader.
+// The limit counts vec4s. Registers above it don't belong to this shader.
 TEST(DriverRecords, CountConstantsUpToTheLimit) {
   struct {
     const char *Limit;
@@ -68,8 +68,8 @@ declare void @llvm.kgpu.global.fset.reg.p0f32.f32(float*, float, i32, i32)
   }
 }
 
-// Older drivers of GL number a buffer in its descriptor, and describe only
-// those that are theirs: from 29 on.
+// Older GL drivers store the index of a buffer in its descriptor. They describe
+// the range only of their own buffers, from index 29 on.
 TEST(DriverRecords, ConstantBuffersOfOlderGL) {
   struct {
     unsigned Index;
@@ -98,7 +98,7 @@ TEST(DriverRecords, ConstantBuffersOfOlderGL) {
   }
 }
 
-// Newer drivers give the words of the record, as integers or floats.
+// Newer drivers pass the words of the record, as integers or floats.
 TEST(DriverRecords, ConstantBuffersInWordsOrFloats) {
   struct {
     const char *Kind;
@@ -134,7 +134,7 @@ TEST(DriverRecords, ConstantBuffersInWordsOrFloats) {
   }
 }
 
-// Inline symbols keep their descriptor and have the mode in it.
+// Inline symbols keep their descriptor, which contains the mode.
 TEST(DriverRecords, InlineSymbols) {
   struct {
     const char *List;
@@ -172,8 +172,7 @@ declare void @llvm.kgpu.global.iset.reg.p0i32.i32(i32*, i32, i32, i32)
     }
 }
 
-// The driver of a DirectX program learns whether it reads texels by their
-// format.
+// DirectX drivers query whether a program has typed loads.
 TEST(DriverRecords, TypedLoads) {
   const auto GetFlags = [](const std::string &Attributes) {
     const std::string Object =
@@ -199,7 +198,7 @@ declare void @llvm.kgpu.global.fset.reg.p0v4f32.v4f32(<4 x float>*, <4 x float>,
   EXPECT_EQ(GetFlags(Structures), 0u);
 }
 
-// Waves are sub-groups of the size that the driver has recorded.
+// The driver determines the size of sub-groups, and with it that of waves.
 TEST(DriverRecords, SizeOfSubGroups) {
   struct {
     uint32_t Chip;
@@ -236,7 +235,8 @@ declare i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32*, i32, i32)
   }
 }
 
-// c0 to c7 are the driver's in some languages, or as many as it says.
+// The driver reserves c0 to c7 in some languages, or a number that it
+// specifies.
 TEST(DriverRecords, LiteralsLieBehindTheDriversConstants) {
   struct {
     const char *Kind, *Reserved;
@@ -277,7 +277,8 @@ declare void @llvm.kgpu.global.fset.reg.p0f32.f32(float*, float, i32, i32)
     }
 }
 
-// Nobody calls the main function: a frame for its arguments would cost waves.
+// The main function has no caller: a stack frame for its arguments would lower
+// occupancy.
 TEST(DriverRecords, StackOfOlderShaders) {
   for (const uint32_t Chip : ChipsOfEachGeneration)
     for (const char *Kind : {"0, i32 1", "1, i32 1", "0, i32 2", "1, i32 3"}) {
@@ -290,8 +291,8 @@ TEST(DriverRecords, StackOfOlderShaders) {
     }
 }
 
-// A table that no constant register has room for moves to a buffer, which the
-// driver provides only if somebody reads it.
+// A table that doesn't fit into constant registers moves to a buffer, which the
+// driver provides only if it is used.
 TEST(DriverRecords, TableInTheShadersOwnBuffer) {
   struct {
     const char *Kind;
@@ -328,8 +329,8 @@ declare void @llvm.kgpu.global.iset.reg.p0i32.i32(i32*, i32, i32, i32)
   }
 }
 
-// Two loads become one, and no code uses the addresses in the mapping. The
-// driver still finds what it has asked about.
+// Passes merge two loads, and remove the uses of the addresses in the mapping.
+// The records of both still have to be there.
 TEST(DriverRecords, WhatPassesJoinAndErase) {
   for (const uint32_t Chip : ChipsOfEachGeneration) {
     const std::string Object = compile(Chip, "0, i32 15", R"(
@@ -369,7 +370,7 @@ declare void @llvm.kgpu.global.fset.reg.p0v4f32.f32(<4 x float>*, float, i32, i3
   }
 }
 
-// Each function that the driver starts needs the local memory that it reaches.
+// Each entry function needs the local memory of the functions that it calls.
 TEST(DriverRecords, LocalMemoryOfSubstates) {
   for (const uint32_t Chip : ChipsOfEachGeneration) {
     const std::string Object = compile(Chip, "7, i32 15", R"(

@@ -12,7 +12,7 @@ struct BinaryOperation {
 };
 } // namespace
 
-// Floats hold small numbers, which every order of operations keeps exact.
+// Floats are small integers, for which each order of operations is exact.
 static const BinaryOperation Operations[] = {
     {"$R = add i32 $A, $B", [](uint32_t A, uint32_t B) { return A + B; }},
     {"$R = sub i32 $A, $B", [](uint32_t A, uint32_t B) { return A - B; }},
@@ -61,7 +61,7 @@ RandomShader::RandomShader(unsigned Seed, Stage Which)
     First.Number = First.What == Statement::Input ? pickSlot(Inputs) : Random();
     Program.push_back(First);
   }
-  // What nobody has written has no value to compare.
+  // Outputs that the shader doesn't write have undefined values.
   writeOutputs(/*All=*/true);
   for (unsigned N = 2 + pick(4); N--;)
     for (Statement &S : makeBlock(2))
@@ -69,7 +69,8 @@ RandomShader::RandomShader(unsigned Seed, Stage Which)
   writeOutputs(/*All=*/false);
 }
 
-/// They can do what needs neither inputs nor outputs, and call no others.
+/// Functions have no statements for inputs and outputs, and call no other
+/// functions.
 void RandomShader::makeFunctions() {
   IsInFunction = true;
   NumVariables = NumVariablesOfFunction;
@@ -196,7 +197,7 @@ private:
 };
 } // namespace
 
-/// The ways to read a texel. Their numbers divide those of statements.
+/// The intrinsics to read a texel. Selected by the number of a statement.
 enum TexelRead : unsigned {
   Fetch,
   ByLevel,
@@ -208,7 +209,7 @@ enum TexelRead : unsigned {
 };
 
 namespace {
-/// What the number of a statement says of its texel.
+/// The properties of a texel read, from the number of its statement.
 struct TexelChoice {
   explicit TexelChoice(uint32_t Number)
       : How(TexelRead(Number % NumTexelReads)),
@@ -217,7 +218,7 @@ struct TexelChoice {
         OffsetY(int(Number >> 16 & 15) - 8) {}
   TexelRead How;
   unsigned Component;
-  unsigned Corner; ///< of the four that a gather brings
+  unsigned Corner; ///< Of the four texels of a gather.
   int OffsetX, OffsetY;
 };
 } // namespace
@@ -229,7 +230,8 @@ uint32_t Interpreter::readTexel(const Statement &S) const {
     X += Choice.OffsetX;
     Y += Choice.OffsetY;
   } else if (Choice.How == Gather) {
-    // Below left, below right, right, and the one itself.
+    // A gather returns the texels below, below right, right, and the texel
+    // itself.
     X += Choice.Corner == 1 || Choice.Corner == 2;
     Y += Choice.Corner < 2;
   }
@@ -332,14 +334,15 @@ private:
   void writeIf(const Statement &S);
   void writeLoop(const Statement &S);
   std::string readInput(unsigned Location, const std::string &Component);
-  /// A pointer to an element of the array.
+  /// Returns a pointer to an element of the array.
   std::string getElement(const std::string &Index);
   std::string readBuffer(const std::string &Row, unsigned Component);
   void writeOutput(unsigned Location, const std::string &Component,
                    const std::string &Value);
 
   std::string next() { return "%v" + std::to_string(++Names); }
-  /// A new value from \p Text, in which "$R" stands for it.
+  /// Adds an instruction, in which "$R" stands for the result, and returns
+  /// that.
   std::string add(std::string Text, const std::string &A = "",
                   const std::string &B = "");
   void startBlock(const std::string &Label) {
@@ -351,7 +354,7 @@ private:
             const std::string &SecondFrom);
 
   const RandomShader &Shader;
-  std::vector<std::string> V; ///< what each variable is now
+  std::vector<std::string> V; ///< The current value of each variable.
   std::string Code, Block = "%entry";
   unsigned Names = 0;
 };
@@ -442,7 +445,7 @@ std::string Writer::readInput(unsigned Location, const std::string &Component) {
                    add("$R = add i32 $A, " + std::to_string(4 * Location + 1),
                        Component)));
   if (Shader.IsPixel)
-    // Integers have the same value in the whole triangle.
+    // Integers aren't interpolated.
     Value = add("$R = call float @llvm.kgpu.interp.f32(i32 " +
                 std::string(In.IsFloat ? "2" : "0") + ", i32 " +
                 std::to_string(4 * Location + std::stoul(Component)) +
@@ -486,8 +489,8 @@ std::string Writer::getElement(const std::string &Index) {
              N);
 }
 
-/// There are loads of rows and of single words. Half of them say how much of
-/// the buffer they may read.
+/// Half of the components use loads of rows, the others loads of words. Half of
+/// both have an upper bound for the bytes that they may read.
 std::string Writer::readBuffer(const std::string &Row, unsigned Component) {
   const std::string End =
       std::to_string(Component / 2 * 16 * RandomShader::NumRows);
@@ -507,7 +510,8 @@ std::string Writer::readBuffer(const std::string &Row, unsigned Component) {
              add("$R = call <4 x i32> @llvm.kgpu.ldc.v4i32" + Arguments, Row));
 }
 
-/// A coordinate of the texture, from 0 to 1: the middle of a texel, or the end.
+/// The coordinates of a texel, from 0 to 1: \p Place is 0.5 for its centre, 1.0
+/// for its end.
 std::string Writer::getCoordinates(const Statement &S, const char *Place) {
   std::string All = "undef";
   for (unsigned N : {0, 1}) {

@@ -1,14 +1,15 @@
-//===- RandomShader.h - Shaders with no purpose -----------------*- C++ -*-===//
+//===- RandomShader.h - Random shaders and their results --------*- C++ -*-===//
 //
-// A shader has some variables of 32 bits that it fills from its inputs and from
-// a constant buffer, mixes in branches and loops, and writes to its outputs,
-// now and then several times. Its IR and its results come from the same
-// statements.
+// A shader initialises 32-bit variables from its inputs and from a constant
+// buffer, computes with them in branches and loops, and writes outputs, some of
+// them several times. Its IR and its expected results are generated from the
+// same statements.
 //
-// Some are in functions that stay functions, some choose a number of a constant
-// table, or read a texel of texture 0 in one of the ways that there are.
+// Some statements call functions that aren't inlined, load from a constant
+// table at a computed index, or read texture 0 by one of the intrinsics for
+// that.
 //
-// Work-items of compute shaders compute their inputs from their number, and
+// The work-items of compute shaders compute their inputs from their ID, and
 // their outputs are rows of a buffer.
 //
 //===----------------------------------------------------------------------===//
@@ -22,7 +23,7 @@
 #include <string>
 #include <vector>
 
-/// An input or output at a location of its own.
+/// An input or output. Each has a separate location.
 struct Interface {
   std::string Name;
   unsigned NumComponents;
@@ -57,10 +58,10 @@ struct Statement {
 
 class RandomShader {
 public:
-  static constexpr unsigned NumRows = 16; ///< of constant buffer 0
+  static constexpr unsigned NumRows = 16; ///< Of constant buffer 0.
   static constexpr unsigned ArraySize = 8;
   static constexpr unsigned TableSize = 32;
-  /// Of texture 0, in texels of four bytes.
+  /// Width and height of texture 0, in texels of four bytes.
   static constexpr unsigned Side = 8;
   static uint8_t getTexel(unsigned X, unsigned Y, unsigned Component) {
     return 37 * X + 101 * Y + 59 * Component + X * Y;
@@ -72,7 +73,8 @@ public:
 
   std::string getText() const;
 
-  /// The values of one vertex or pixel; both count components by 4 * location.
+  /// The values of a vertex, a pixel or a work-item, at index 4 * location +
+  /// component.
   struct Lane {
     std::vector<uint32_t> Inputs, Outputs;
     bool IsDiscarded = false;
@@ -83,23 +85,23 @@ public:
   const Stage Which;
   const bool IsPixel, IsCompute;
   const bool HasArray;
-  const bool IsPreloaded;  ///< the constant buffer may lie in registers
-  const unsigned Language; ///< whose rules choose registers and wave sizes
+  const bool IsPreloaded;  ///< The constant buffer may be in registers.
+  const unsigned Language; ///< Determines registers and wave sizes.
   std::vector<Interface> Inputs, Outputs;
   std::vector<uint32_t> Table;
-  /// Each has variables of its own, of which the first two are its arguments
-  /// and the first one is its result.
+  /// Each has separate variables. The first two are its parameters, and the
+  /// first one is its result.
   std::vector<std::vector<Statement>> Functions;
   static constexpr unsigned NumVariablesOfFunction = 5;
 
 private:
-  /// All components, or half of them.
+  /// Writes all components, or a random half of them.
   void writeOutputs(bool All);
   std::vector<Statement> makeBlock(unsigned Depth);
   Statement makeStatement(unsigned Depth);
   unsigned pick(unsigned Count) { return Random() % Count; }
-  /// A component of \p List, as its slot.
   void makeFunctions();
+  /// Returns the index of a random component of \p List.
   uint32_t pickSlot(const std::vector<Interface> &List);
 
   std::mt19937 Random;

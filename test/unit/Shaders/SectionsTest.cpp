@@ -4,7 +4,8 @@
 
 using model::getSection;
 
-// Resources have slots, uniforms the constants that the module gives them.
+// Resources have slots, uniforms the constant registers that the module
+// specifies.
 TEST(Sections, DeclareUniformsAndResources) {
   const uint32_t Chip = 0x44021400;
   ASSERT_TRUE(initializeTargetFeaturesOnce(Chip));
@@ -71,7 +72,7 @@ declare <4 x i32> @llvm.kgpu.ldc.v4i32(i32, i32, i32, i32, i32, i32)
   EXPECT_EQ(Textures[5], 9u);
   EXPECT_EQ(getSection<KGPUObj::u32>(Object, SECT_RES_UAV)[1], 5u);
 
-  // All constant buffers but number 3 stay unread; of that, one block is read.
+  // Only constant buffer 3 is used, and one block of it.
   const auto Buffers = getSection<KGPUObj::u32>(Object, SECT_CB_USAGE);
   ASSERT_EQ(Buffers.size(), 2u);
   EXPECT_EQ(Buffers[0], 0xFFFF7u);
@@ -100,8 +101,8 @@ declare <4 x i32> @llvm.kgpu.ldc.v4i32(i32, i32, i32, i32, i32, i32)
   EXPECT_EQ(Substates[0].ConstRegs, Meta.ConstRegs);
 }
 
-// DirectX programs write the components of an output one by one. The joined one
-// has no code of its own: it lies where its components do.
+// DirectX programs write each component of an output separately. The combined
+// output has no code, but the location of its components.
 TEST(Sections, JoinOutputs) {
   const uint32_t Chip = 0x44021400;
   ASSERT_TRUE(initializeTargetFeaturesOnce(Chip));
@@ -166,7 +167,8 @@ define void @main() {
   EXPECT_EQ(Compute[0].LocalMemSize, 4096u);
 }
 
-// Drivers provide what main asks for, and what the functions that it calls do.
+// The object records what main and the functions that it calls need: private
+// memory and local IDs.
 TEST(Sections, TellWhatCalledFunctionsNeed) {
   const uint32_t Chip = 0x44021400;
   ASSERT_TRUE(initializeTargetFeaturesOnce(Chip));
@@ -212,7 +214,7 @@ declare i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32*, i32, i32)
       getSection<KGPUCSMetaData>(Object, SECT_CS_METADATA)[0].UsesLocalId);
 }
 
-// Drivers needn't provide what only a sample asks for that nobody looks at.
+// Constant buffers and uniforms that only dead code uses aren't recorded.
 TEST(Sections, LeaveOutWhatNobodyNeeds) {
   const uint32_t Chip = 0x44021400;
   ASSERT_TRUE(initializeTargetFeaturesOnce(Chip));
@@ -255,7 +257,8 @@ declare void @llvm.kgpu.global.fset.reg.p0f32.f32(float*, float, i32, i32)
   }
 }
 
-// The hardware writes a colour of two interpolated pairs without any wave.
+// The hardware can write a colour that consists of two interpolated pairs
+// without running the shader.
 TEST(Sections, HandOnColours) {
   const uint32_t Chip = 0x07020000;
   ASSERT_TRUE(initializeTargetFeaturesOnce(Chip));
@@ -306,7 +309,7 @@ declare void @llvm.kgpu.global.fset.reg.p0v4f32.v4f32(<4 x float>*, <4 x float>,
   EXPECT_EQ(Outputs[0].ComponentMap[0], 0u);
 }
 
-// No wave may hold two instances if the module relies on that.
+// A module may require that no wave contains two instances.
 TEST(Sections, AskForWavesOfOneInstance) {
   const uint32_t Chip = 0x44021400;
   ASSERT_TRUE(initializeTargetFeaturesOnce(Chip));
@@ -339,7 +342,7 @@ declare void @llvm.kgpu.global.iset.reg.p0i32.i32(i32*, i32, i32, i32)
   EXPECT_TRUE(HasFlag("!treat_instance_as_wave_uniform = !{}"));
 }
 
-// The driver learns of a pixel shader whether lanes ask for each other.
+// The object records whether a pixel shader has cross-lane operations.
 TEST(Sections, PixelShadersThatAskOtherLanes) {
   const uint32_t Chip = 0x44021400;
   ASSERT_TRUE(initializeTargetFeaturesOnce(Chip));
@@ -377,8 +380,8 @@ declare void @llvm.kgpu.global.fset.reg.p0v4f32.v4f32(<4 x float>*, <4 x float>,
             0u);
 }
 
-// What the hardware brings to a geometry shader, and takes from it, comes for
-// several vertices.
+// The inputs of a geometry shader, and its outputs for the hardware, have an
+// element for each vertex.
 TEST(Sections, CountVerticesOfGeometryShaders) {
   const uint32_t Chip = 0x44021400;
   ASSERT_TRUE(initializeTargetFeaturesOnce(Chip));
