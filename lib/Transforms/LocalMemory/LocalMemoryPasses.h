@@ -1,4 +1,4 @@
-//===- LocalMemoryPasses.h - Barriers and arrays in local memory ----------===//
+//===- LocalMemoryPasses.h - Passes over local memory and barriers --------===//
 //
 // Each is described at the head of its own file.
 //

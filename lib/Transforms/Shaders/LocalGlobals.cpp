@@ -136,7 +136,7 @@ static bool isPrivateVariable(const GlobalVariable &G) {
 
 /// Inlines all functions that use \p G into the entry functions. Returns false
 /// if that is impossible.
-static bool moveToEntry(GlobalVariable &G) {
+static bool inlineUsers(GlobalVariable &G) {
   expandConstants(G);
   while (Function *Other = findOtherUser(G)) {
     if (!KGPU::inlineEverywhere(*Other))
@@ -253,7 +253,7 @@ bool LocalGlobals::runOnModule(Module &M) {
     if (!IsUniform && !isPrivateVariable(G))
       continue;
     Changed = true;
-    const bool IsInlined = moveToEntry(G);
+    const bool IsInlined = inlineUsers(G);
     if (IsUniform) {
       makeVolatile(G);
       continue;
