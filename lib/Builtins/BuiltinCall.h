@@ -1,8 +1,9 @@
-//===- BuiltinCall.h - One call of a built-in function to be lowered ------===//
+//===- BuiltinCall.h - A call of a built-in function to lower ---*- C++ -*-===//
 //
-// What the emitters of the families get. An emitter builds the value of one
-// call in place; most work on vectors and scalars alike, since the IR's own
-// operations do.
+// Each family of functions, such as all overloads of max, has an emitter. It
+// emits instructions at the insertion point of the call and returns the result.
+// Most emitters support scalars and vectors alike, since LLVM's instructions
+// do.
 //
 //===----------------------------------------------------------------------===//
 
@@ -31,32 +32,35 @@ struct BuiltinCall {
   unsigned getWidth() const { return ResultType->getScalarSizeInBits(); }
   bool isFloat() const { return ResultType->isFPOrFPVectorTy(); }
 
-  /// Argument \p I, repeated in each element where others are vectors.
+  /// Returns argument \p I. If that is a scalar and \p Vector a vector type,
+  /// returns its splat.
   Value *splat(unsigned I, Type *Vector) const;
 
-  /// Calls an intrinsic that is overloaded on the type of its first argument.
+  /// Emits a call of an intrinsic that is overloaded on the type of its first
+  /// argument.
   Value *call(unsigned Intrinsic, ArrayRef<Value *> Arguments) const {
     return call(Intrinsic, Arguments[0]->getType(), Arguments);
   }
   Value *call(unsigned Intrinsic, ArrayRef<Type *> Types,
               ArrayRef<Value *> Arguments) const;
-  /// Calls an intrinsic without overloads.
+  /// Emits a call of an intrinsic without overloaded types.
   Value *callPlain(unsigned Intrinsic, ArrayRef<Value *> Arguments = {}) const {
     return call(Intrinsic, ArrayRef<Type *>(), Arguments);
   }
 
-  /// The value of each element by itself, as a vector like the result.
+  /// Scalarises the call: \p EmitElement gets an element of each vector
+  /// argument, and the scalar arguments as they are.
   Value *
   forEachElement(function_ref<Value *(ArrayRef<Value *>)> EmitElement) const;
 
-  /// A constant of the result's type, in each element.
-  Value *number(double Value) const;
+  /// Returns \p Value as a constant of the result's type, a splat for vectors.
+  Value *getConstant(double Value) const;
 };
 
 using BuiltinEmitter = Value *(*)(const BuiltinCall &);
 
-/// Passes the arguments on. The intrinsic is overloaded on the types of those
-/// that \p Overloaded lists.
+/// Emits a call of intrinsic \p Id with the same arguments. \p Overloaded are
+/// the indexes of the arguments on whose types it is overloaded.
 template <unsigned Id, unsigned... Overloaded>
 Value *emitDirect(const BuiltinCall &C) {
   const SmallVector<Type *, 2> Types = {C.argType(Overloaded)...};
@@ -68,8 +72,7 @@ struct BuiltinFamilyEmitter {
   BuiltinEmitter Emit;
 };
 
-// The emitters by subject; each knows its families by the names that programs
-// call.
+// The emitters of each file. Families have the names that programs call.
 ArrayRef<BuiltinFamilyEmitter> getWorkItemEmitters();
 ArrayRef<BuiltinFamilyEmitter> getAtomicEmitters();
 ArrayRef<BuiltinFamilyEmitter> getIntegerEmitters();
@@ -85,42 +88,46 @@ ArrayRef<BuiltinFamilyEmitter> getSubGroupEmitters();
 ArrayRef<BuiltinFamilyEmitter> getLibraryEmitters();
 ArrayRef<BuiltinFamilyEmitter> getRoutineEmitters();
 
-/// Conversions and reinterpretations; their names say what they do.
+/// The functions convert_* and as_*. Suffixes of the family's name specify
+/// rounding and saturation.
 Value *emitConversion(const BuiltinCall &C);
 Value *emitReinterpretation(const BuiltinCall &C);
 
-/// The dot function has overloads for bytes too.
+/// The integer overloads of dot, which multiply four bytes.
 Value *emitDotOfBytes(const BuiltinCall &C);
 
-/// Lets \p Choice never give the wrong one of two denormal numbers. The GPU
-/// takes floats of that kind for equal; halves it compares with all their
-/// digits.
-void markExactChoice(const BuiltinCall &C, CallInst &Choice);
+/// Makes \p MinMax denormal-safe (ExactChoice.h) unless relaxed math is
+/// enabled. Half-precision comparisons don't flush denormals, so only floats
+/// need it.
+void markExactChoice(const BuiltinCall &C, CallInst &MinMax);
 
-/// The smaller or larger one of two floating-point numbers; \p Id is kgpu_min
+/// Emits the minimum or maximum of two floating-point values. \p Id is kgpu_min
 /// or kgpu_max.
-Value *choose(const BuiltinCall &C, unsigned Id, Value *X, Value *Y);
+Value *createMinMax(const BuiltinCall &C, unsigned Id, Value *X, Value *Y);
 
-/// Reductions and scans of a sub-group, of which there are many.
+/// Whether \p Family is a reduction or scan of a sub-group.
 bool isSubGroupArithmetic(StringRef Family);
 Value *emitSubGroupArithmetic(const BuiltinCall &C);
 
-/// The fast variant of the function whose name stands behind the prefix.
+/// The prefix of functions that are lowered as with relaxed math, such as
+/// __internal_fast_exp.
 constexpr StringLiteral FastPrefix = "__internal_fast_";
 Value *emitFastVariant(const BuiltinCall &C);
 
-/// Atomic operations whose first argument is the size of the object.
+/// The prefix of atomic functions whose first argument is the size of the
+/// object.
 constexpr StringLiteral SizedAtomicPrefix = "_cl20_";
 Value *emitSizedAtomic(const BuiltinCall &C);
 
-/// For every other function: a call of the library.
+/// Lowers all other functions: to a call of the library or, for relaxed math
+/// and half precision, of a faster function.
 Value *emitLibraryCall(const BuiltinCall &C);
 
-/// Calls the library's function of this very name.
+/// Emits a call of the library function \p Name.
 Value *callLibrary(const BuiltinCall &C, const Twine &Name, Type *ResultType,
                    ArrayRef<Value *> Arguments);
 
-/// Null for functions of the library.
+/// Returns null if emitLibraryCall() lowers \p Family.
 BuiltinEmitter findBuiltinEmitter(StringRef Family);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- BuiltinTypes.cpp - Built-in functions in the IR's types ------------===//
+//===- BuiltinTypes.cpp - IR types of built-in functions ------------------===//
 
 #include "Builtins/BuiltinTypes.h"
 #include "IR/AddressSpaces.h"
@@ -10,9 +10,9 @@ using namespace llvm;
 using clang::BuiltinElement;
 using clang::BuiltinPointer;
 
-/// Clang's opaque objects are pointers to structures without a body.
-static Type *getObject(LLVMContext &C, StringRef Name,
-                       unsigned Space = PRIVATE_ADDR_SPACE) {
+/// Clang represents OpenCL's opaque types as pointers to opaque structures.
+static Type *getOpaqueType(LLVMContext &C, StringRef Name,
+                           unsigned Space = PRIVATE_ADDR_SPACE) {
   StructType *Object = StructType::getTypeByName(C, Name);
   if (!Object)
     Object = StructType::create(C, Name);
@@ -45,20 +45,21 @@ static Type *getElement(Module &M, BuiltinElement Element) {
   case BuiltinElement::SizeT:
     return M.getDataLayout().getIntPtrType(C, GLOBAL_ADDR_SPACE);
   case BuiltinElement::Event:
-    return getObject(C, "opencl.event_t");
+    return getOpaqueType(C, "opencl.event_t");
   case BuiltinElement::ClkEvent:
-    return getObject(C, "opencl.clk_event_t");
+    return getOpaqueType(C, "opencl.clk_event_t");
   case BuiltinElement::Queue:
-    return getObject(C, "opencl.queue_t");
+    return getOpaqueType(C, "opencl.queue_t");
   case BuiltinElement::ReserveId:
-    return getObject(C, "opencl.reserve_id_t");
+    return getOpaqueType(C, "opencl.reserve_id_t");
   case BuiltinElement::Ndrange:
     return FixedVectorType::get(Type::getInt32Ty(C), 16);
   case BuiltinElement::Sampler:
-    return getObject(C, "opencl.sampler_t", CONSTANT_ADDR_SPACE);
+    return getOpaqueType(C, "opencl.sampler_t", CONSTANT_ADDR_SPACE);
 #define IMAGE_TYPE(TYPE, ID, SINGLETON, ACCESS, SUFFIX)                        \
   case BuiltinElement::ID:                                                     \
-    return getObject(C, "opencl." #TYPE "_" #SUFFIX "_t", GLOBAL_ADDR_SPACE);
+    return getOpaqueType(C, "opencl." #TYPE "_" #SUFFIX "_t",                  \
+                         GLOBAL_ADDR_SPACE);
 #include "clang/Basic/OpenCLImageTypes.def"
   }
   KCLC_UNREACHABLE("element of a built-in function's type");

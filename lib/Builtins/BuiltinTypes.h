@@ -1,4 +1,4 @@
-//===- BuiltinTypes.h - Built-in functions in the IR's types --------------===//
+//===- BuiltinTypes.h - IR types of built-in functions ----------*- C++ -*-===//
 
 #ifndef KCLC_BUILTINS_BUILTINTYPES_H
 #define KCLC_BUILTINS_BUILTINTYPES_H
@@ -12,7 +12,8 @@ class Module;
 
 namespace KGPU {
 
-/// How the front end declares \p Function. Widths follow the layout of \p M.
+/// Returns the type with which the front end declares \p Function. The width of
+/// size_t depends on the data layout of \p M.
 FunctionType *getBuiltinType(Module &M, const clang::BuiltinFunction &Function);
 Function *declareBuiltin(Module &M, const clang::BuiltinFunction &Function);
 

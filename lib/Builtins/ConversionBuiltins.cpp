@@ -1,8 +1,9 @@
-//===- ConversionBuiltins.cpp - convert_ and as_ --------------------------===//
+//===- ConversionBuiltins.cpp - Lower convert_ and as_ functions ----------===//
 //
-// The hardware converts between 16-bit and 32-bit numbers with any rounding and
-// with saturation. Bytes go through wider numbers; for 64 bits the limits and
-// the rounding are applied around the plain conversion.
+// The hardware converts between 16-bit and 32-bit types with any rounding mode,
+// and can saturate. Floats are converted to bytes in two steps. With 64-bit
+// integers, rounding and saturation are separate instructions before and after
+// the conversion.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,7 +21,7 @@ class Conversion {
   const BuiltinCall &C;
   IRBuilder<> &B;
   const bool FromSigned, ToSigned, Saturates;
-  Optional<KGPURounding> Mode; ///< None: what the types imply.
+  Optional<KGPURounding> Mode; ///< None: the default of the types.
 
 public:
   explicit Conversion(const BuiltinCall &C);
@@ -32,8 +33,8 @@ private:
            E == BuiltinElement::Int || E == BuiltinElement::Long;
   }
   Value *integerToInteger();
-  Value *plainInteger(Value *Float);
-  Value *floatToSmallInteger();
+  Value *createFPToInt(Value *Float);
+  Value *floatToInteger32();
   Value *floatToInteger();
   Value *integerToFloat();
   Value *floatToFloat();
@@ -68,7 +69,7 @@ Value *Conversion::emit() {
   return FromFloat ? floatToInteger() : integerToInteger();
 }
 
-/// \p Bound where \p V is beyond it.
+/// Replaces values beyond \p Bound with \p Bound.
 Value *Conversion::limit(Value *V, const APInt &Bound,
                          CmpInst::Predicate Beyond) {
   Value *Constant = ConstantInt::get(V->getType(), Bound);
@@ -83,7 +84,7 @@ Value *Conversion::integerToInteger() {
   const auto Limit = [&](const APInt &Bound, CmpInst::Predicate Beyond) {
     V = limit(V, Bound, Beyond);
   };
-  // Limits that the source type cannot pass need no comparison.
+  // Limits beyond the range of the source type need no comparison.
   if (FromSigned) {
     if (!ToSigned)
       Limit(APInt(From, 0), CmpInst::ICMP_SLT);
@@ -107,7 +108,7 @@ Value *Conversion::convert(unsigned Id, Value *V, Type *To, bool Saturate,
                 {V, B.getInt1(Saturate), B.getInt8(Mode)});
 }
 
-/// Leaves a whole number.
+/// Rounds to an integer. Not towards zero, since the conversion does that.
 Value *Conversion::round(Value *V) {
   switch (Mode.getValueOr(RoundTowardZero)) {
   case RoundNearestEven:
@@ -121,8 +122,9 @@ Value *Conversion::round(Value *V) {
   }
 }
 
-/// In one instruction; bytes are limited afterwards.
-Value *Conversion::floatToSmallInteger() {
+/// Converts to up to 32 bits in one instruction. Bytes are saturated
+/// separately.
+Value *Conversion::floatToInteger32() {
   const unsigned Width = C.getWidth();
   Type *To = Width == 8 ? C.ResultType->getWithNewBitWidth(16) : C.ResultType;
   const unsigned Id = getConversionToInteger(
@@ -139,7 +141,7 @@ Value *Conversion::floatToSmallInteger() {
   return B.CreateTrunc(V, C.ResultType);
 }
 
-Value *Conversion::plainInteger(Value *Float) {
+Value *Conversion::createFPToInt(Value *Float) {
   return ToSigned ? B.CreateFPToSI(Float, C.ResultType)
                   : B.CreateFPToUI(Float, C.ResultType);
 }
@@ -147,17 +149,19 @@ Value *Conversion::plainInteger(Value *Float) {
 Value *Conversion::floatToInteger() {
   Value *V = C.arg(0);
   if (!Saturates && Mode.getValueOr(RoundTowardZero) == RoundTowardZero)
-    return plainInteger(V);
+    return createFPToInt(V);
   if (C.getWidth() <= 32)
-    return floatToSmallInteger();
+    return floatToInteger32();
 
-  // Rounded by itself, a denormal half would be a zero on many chips.
+  // Many chips flush denormal halves when they round them, but not when they
+  // extend them.
   Type *Float = V->getType()->getWithNewType(B.getFloatTy());
   V = round(B.CreateFPExt(V, Float));
   if (!Saturates)
-    return plainInteger(V);
+    return createFPToInt(V);
 
-  // No half is beyond the range of 64 bits but infinity, which float keeps.
+  // The only half outside the range of 64-bit integers is infinity, which
+  // remains infinity as a float.
   const auto Bound = [&](int Exponent) {
     return ConstantFP::get(Float, std::ldexp(1.0, Exponent));
   };
@@ -168,11 +172,11 @@ Value *Conversion::floatToInteger() {
   Value *IsLow = ToSigned ? B.CreateFCmpOLT(V, B.CreateFNeg(Bound(63)))
                           : B.CreateFCmpOLE(V, Zero);
   Value *IsHigh = B.CreateFCmpOGE(V, Bound(ToSigned ? 63 : 64));
-  // Outside the range, and for a NaN, the plain conversion sees a zero.
-  Value *IsPlain =
+  // Converts 0 instead of NaNs and of values outside the range.
+  Value *IsInRange =
       B.CreateNot(B.CreateOr(B.CreateOr(IsLow, IsHigh), B.CreateFCmpUNO(V, V)));
-  V = B.CreateSelect(IsPlain, V, Zero);
-  V = plainInteger(V);
+  V = B.CreateSelect(IsInRange, V, Zero);
+  V = createFPToInt(V);
   V = B.CreateSelect(IsHigh, ConstantInt::get(C.ResultType, Largest), V);
   return B.CreateSelect(IsLow, ConstantInt::get(C.ResultType, Smallest), V);
 }
@@ -202,12 +206,13 @@ Value *Conversion::integerToFloat() {
                  *Mode);
 }
 
-/// \p Float is the number nearest to a 64-bit argument. Takes its neighbour
-/// where that one lies on the wanted side.
+/// \p Float is the 64-bit argument, rounded to nearest. Replaces it with the
+/// adjacent float if it was rounded in the wrong direction.
 Value *Conversion::correctRounding(Value *Float) {
   Value *V = C.arg(0);
   Type *Integer = V->getType(), *Bits = Integer->getWithNewBitWidth(32);
-  // The integer that Float stands for, unless that is just beyond the range.
+  // Converts Float back, unless it has been rounded up to 2^63 or 2^64, which
+  // is out of range.
   Value *IsBeyond = B.CreateFCmpOGE(
       Float,
       ConstantFP::get(Float->getType(), std::ldexp(1.0, FromSigned ? 63 : 64)));
@@ -219,7 +224,7 @@ Value *Conversion::correctRounding(Value *Float) {
                                                    : B.CreateICmpUGT(Back, V));
   Value *IsBelow = B.CreateNot(B.CreateOr(IsAbove, B.CreateICmpEQ(Back, V)));
 
-  // One step of the bits leads away from zero or towards it.
+  // Incrementing the bits of a float increases its magnitude.
   Value *IsNegative = B.CreateICmpSLT(V, Constant::getNullValue(Integer));
   if (!FromSigned)
     IsNegative = Constant::getNullValue(IsNegative->getType());
@@ -261,8 +266,8 @@ Value *KGPU::emitConversion(const BuiltinCall &C) {
   return Conversion(C).emit();
 }
 
-/// Gives a vector of three elements a fourth, which nothing reads, or takes it
-/// away again.
+/// Converts a vector between three and four elements, of which the last is
+/// undefined.
 static Value *resize(IRBuilder<> &B, Value *V, unsigned Count) {
   const int Elements[] = {0, 1, 2, UndefMaskElem};
   return B.CreateShuffleVector(V, makeArrayRef(Elements).take_front(Count));

@@ -1,4 +1,4 @@
-//===- CopyBuiltins.cpp - Copies that a whole work-group makes ------------===//
+//===- CopyBuiltins.cpp - Lower asynchronous copies of work-groups --------===//
 
 #include "Builtins/BuiltinCall.h"
 #include "IR/AddressSpaces.h"
@@ -13,8 +13,8 @@ static Value *emitWaitForCopies(const BuiltinCall &C) {
                      C.B.getInt32(LocalFence | GlobalFence));
 }
 
-/// The copy is on its way when the function returns, and the event means
-/// nothing: wait_group_events is a barrier.
+/// The copy may still be pending when the function returns. Events have no
+/// meaning, since wait_group_events is a barrier, so the argument is returned.
 static Value *emitAsyncCopy(const BuiltinCall &C) {
   IRBuilder<> &B = C.B;
   Type *Element = C.argType(0)->getPointerElementType();
@@ -34,7 +34,8 @@ static Value *emitAsyncCopy(const BuiltinCall &C) {
                  B.CreateMul(Count, B.getInt32(Size))});
     return C.arg(3);
   }
-  // The library copies integers, and vectors of them, of the same size.
+  // The library has a strided copy for each size, with integer vectors as
+  // elements.
   Type *Data = B.getIntNTy(std::min(Size * 8, Size < 128 ? 32u : 64u));
   if (const unsigned Width = Size * 8 / Data->getIntegerBitWidth(); Width > 1)
     Data = FixedVectorType::get(Data, Width);

@@ -1,8 +1,13 @@
-//===- DeviceEnqueue.h - Kernels that kernels start -------------*- C++ -*-===//
+//===- DeviceEnqueue.h - Lower enqueued blocks to kernels -------*- C++ -*-===//
 //
-// A program enqueues a block, which is code with values that it has captured.
-// The runtime can only start kernels, so each enqueued block becomes one, with
-// the captured values as its first parameters.
+// Kernels can enqueue blocks, which are functions with captured variables. The
+// runtime only launches kernels, so each enqueued block becomes one. The
+// captured values are its first parameters:
+//
+//   enqueue_kernel(queue, flags, range, ^{ out[get_global_id(0)] = n; });
+//
+// becomes a kernel with the parameters out and n, and a call of
+// __enqueue_kernel (cl/Queues.cl) with the kernel and its arguments.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,11 +18,11 @@ namespace llvm {
 class Module;
 
 namespace KGPU {
-/// Lowers enqueue_kernel and the queries about kernels, of which Clang makes
-/// calls of its own runtime library.
+/// Lowers enqueue_kernel and the queries of a kernel's properties, for which
+/// Clang emits calls of its own runtime library.
 ///
-/// A program with \p BindlessResources wants the arguments of blocks by kind:
-/// samplers, images that are only read, other images, the rest.
+/// With \p BindlessResources, the arguments of blocks are sorted: samplers,
+/// read-only images, other images, the rest.
 void lowerDeviceEnqueue(Module &M, bool BindlessResources);
 } // namespace KGPU
 } // namespace llvm

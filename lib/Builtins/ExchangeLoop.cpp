@@ -1,4 +1,4 @@
-//===- ExchangeLoop.cpp - Atomic updates without an instruction -----------===//
+//===- ExchangeLoop.cpp - Compare-and-swap loops for atomic updates -------===//
 
 #include "Builtins/ExchangeLoop.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
@@ -7,11 +7,11 @@ using namespace llvm;
 
 namespace {
 
-/// An object of 8 or 16 bits within the 32 bits that are exchanged at a time.
-/// Others are words themselves.
-class PartOfWord {
+/// An object as a part of the word that contains it. Objects of 8 and 16 bits
+/// are in an aligned word of 32 bits, larger ones are words themselves.
+class Partword {
 public:
-  PartOfWord(IRBuilder<> &B, Value *Object, Type *Data);
+  Partword(IRBuilder<> &B, Value *Object, Type *Data);
   Type *getWordType() const { return Shift ? B.getInt32Ty() : Bits; }
   Value *getPointer() const { return Pointer; }
   Value *extract(Value *Word) const;
@@ -26,40 +26,41 @@ private:
 
 } // namespace
 
-PartOfWord::PartOfWord(IRBuilder<> &B, Value *Object, Type *Data)
+Partword::Partword(IRBuilder<> &B, Value *Object, Type *Data)
     : B(B), Data(Data), Bits(B.getIntNTy(Data->getPrimitiveSizeInBits())),
       Pointer(Object) {
   const unsigned Space = Object->getType()->getPointerAddressSpace();
   if (Data->getPrimitiveSizeInBits() < 32) {
-    Value *Place = B.CreateAnd(B.CreatePtrToInt(Object, B.getInt32Ty()), 3);
-    Shift = B.CreateShl(Place, 3);
-    // Going back from the object keeps what is known of the pointer.
+    Value *ByteOffset =
+        B.CreateAnd(B.CreatePtrToInt(Object, B.getInt32Ty()), 3);
+    Shift = B.CreateShl(ByteOffset, 3);
+    // Unlike a cast from an integer, a GEP preserves the underlying object.
     Value *Bytes = B.CreateBitCast(Object, B.getInt8PtrTy(Space));
-    Pointer = B.CreateGEP(B.getInt8Ty(), Bytes, B.CreateNeg(Place));
+    Pointer = B.CreateGEP(B.getInt8Ty(), Bytes, B.CreateNeg(ByteOffset));
   }
   Pointer = B.CreateBitCast(Pointer, getWordType()->getPointerTo(Space));
 }
 
-Value *PartOfWord::extract(Value *Word) const {
+Value *Partword::extract(Value *Word) const {
   if (Shift)
     Word = B.CreateTrunc(B.CreateLShr(Word, Shift), Bits);
   return B.CreateBitCast(Word, Data);
 }
 
-Value *PartOfWord::insert(Value *Word, Value *New) const {
+Value *Partword::insert(Value *Word, Value *New) const {
   New = B.CreateBitCast(New, Bits);
   if (!Shift)
     return New;
-  Value *Others = B.CreateNot(B.CreateShl(
+  Value *KeepMask = B.CreateNot(B.CreateShl(
       B.getInt32((1u << Bits->getPrimitiveSizeInBits()) - 1), Shift));
-  return B.CreateOr(B.CreateAnd(Word, Others),
+  return B.CreateOr(B.CreateAnd(Word, KeepMask),
                     B.CreateShl(B.CreateZExt(New, B.getInt32Ty()), Shift));
 }
 
-Value *KGPU::exchangeInLoop(IRBuilder<> &B, Value *Object, Type *Data,
-                            AtomicOrdering Order, SyncScope::ID Scope,
-                            function_ref<Value *(Value *Old)> Update) {
-  const PartOfWord Part(B, Object, Data);
+Value *KGPU::emitCmpXchgLoop(IRBuilder<> &B, Value *Object, Type *Data,
+                             AtomicOrdering Order, SyncScope::ID Scope,
+                             function_ref<Value *(Value *Old)> Update) {
+  const Partword Part(B, Object, Data);
   const Align Alignment(Part.getWordType()->getPrimitiveSizeInBits() / 8);
   LoadInst *First =
       B.CreateAlignedLoad(Part.getWordType(), Part.getPointer(), Alignment);

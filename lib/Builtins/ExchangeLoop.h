@@ -1,8 +1,12 @@
-//===- ExchangeLoop.h - Atomic updates without an instruction ---*- C++ -*-===//
+//===- ExchangeLoop.h - Compare-and-swap loops for atomic updates ---------===//
 //
-// Memory only exchanges whole words, and combines nothing but integers. Any
-// other update computes the new word itself, and tries again when somebody else
-// has written in between (a compare-and-swap loop).
+// The GPU's atomic instructions update whole words, and only with integer
+// operations. All other updates, such as those of floats and bytes, become a
+// loop:
+//
+//   do
+//     new = update(old);
+//   while (!atomic_compare_exchange(object, &old, new));
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,11 +18,11 @@
 namespace llvm {
 namespace KGPU {
 
-/// Writes what \p Update makes of the number at \p Object, which has type
-/// \p Data. Returns the old one. \p B goes on behind the loop.
-Value *exchangeInLoop(IRBuilder<> &B, Value *Object, Type *Data,
-                      AtomicOrdering Order, SyncScope::ID Scope,
-                      function_ref<Value *(Value *Old)> Update);
+/// Atomically replaces the value at \p Object, which has type \p Data, with the
+/// result of \p Update. Returns the old value. Moves \p B after the loop.
+Value *emitCmpXchgLoop(IRBuilder<> &B, Value *Object, Type *Data,
+                       AtomicOrdering Order, SyncScope::ID Scope,
+                       function_ref<Value *(Value *Old)> Update);
 
 } // namespace KGPU
 } // namespace llvm

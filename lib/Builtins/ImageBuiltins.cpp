@@ -1,4 +1,4 @@
-//===- ImageBuiltins.cpp - Reads, writes and queries of images ------------===//
+//===- ImageBuiltins.cpp - Lower image reads, writes and queries ----------===//
 
 #include "Builtins/ImageCall.h"
 
@@ -19,13 +19,15 @@ static Value *emitImageRead(const BuiltinCall &C) {
       C.Function.getParamType(1).Element == BuiltinElement::Sampler;
   Value *Sampler = HasSampler ? getSampler(C, 1) : B.getInt32(0);
   Value *Coordinate = toVector(C, C.arg(1 + HasSampler));
-  const ArrayRef<Value *> Details = C.Args.drop_front(2 + HasSampler);
+  const ArrayRef<Value *> LevelOrGradients = C.Args.drop_front(2 + HasSampler);
   Value *None = Constant::getNullValue(getVectorType(B.getFloatTy()));
-  Value *LevelOrX = Details.empty() ? None : toVector(C, Details[0]),
-        *Y = Details.size() < 2 ? None : toVector(C, Details[1]);
-  const unsigned Flags = Details.empty()       ? 0
-                         : Details.size() == 1 ? ImageExplicitLevel
-                                               : ImageGradients;
+  Value *LevelOrX =
+            LevelOrGradients.empty() ? None : toVector(C, LevelOrGradients[0]),
+        *Y = LevelOrGradients.size() < 2 ? None
+                                         : toVector(C, LevelOrGradients[1]);
+  const unsigned Flags = LevelOrGradients.empty()       ? 0
+                         : LevelOrGradients.size() == 1 ? ImageExplicitLevel
+                                                        : ImageGradients;
 
   Value *Image = getImage(C);
   return fromVector(

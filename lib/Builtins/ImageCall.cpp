@@ -1,4 +1,4 @@
-//===- ImageCall.cpp - What all functions of images build with ------------===//
+//===- ImageCall.cpp - Helpers to lower image functions -------------------===//
 
 #include "Builtins/ImageCall.h"
 #include "IR/AddressSpaces.h"
@@ -67,11 +67,11 @@ Value *KGPU::getImage(const BuiltinCall &C, unsigned I) {
 }
 
 Value *KGPU::getSampler(const BuiltinCall &C, unsigned I) {
-  // The front end has the value of a sampler as a pointer.
-  Value *Number;
+  // The front end represents samplers as pointers, constant ones as inttoptr.
+  Value *Setting;
   return match(C.arg(I),
-               PatternMatch::m_IntToPtr(PatternMatch::m_Value(Number)))
-             ? Number
+               PatternMatch::m_IntToPtr(PatternMatch::m_Value(Setting)))
+             ? Setting
              : C.B.CreatePtrToInt(C.arg(I), C.B.getInt32Ty());
 }
 

@@ -1,6 +1,7 @@
-//===- ImageCall.h - What all functions of images build with --------------===//
+//===- ImageCall.h - Helpers to lower image functions -----------*- C++ -*-===//
 //
-// Coordinates, levels and gradients are vectors, those of a single number too.
+// Image intrinsics take coordinates, levels and gradients as vectors, even
+// those with a single element.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,7 +14,7 @@
 namespace llvm {
 namespace KGPU {
 
-/// Of the image that is argument \p I.
+/// Properties of the image that is argument \p I.
 ImageKind getImageKind(const BuiltinCall &C, unsigned I = 0);
 unsigned getAccessFlag(const BuiltinCall &C, unsigned I = 0);
 unsigned getElementFlag(const clang::BuiltinTypeCode &Data);
@@ -21,14 +22,16 @@ unsigned getElementFlag(const clang::BuiltinTypeCode &Data);
 Constant *makeImageDescriptor(const BuiltinCall &C, ImageKind Kind,
                               unsigned Flags);
 
-/// The arguments as the intrinsics take them.
+/// Return argument \p I with the type that intrinsics expect.
 Value *getImage(const BuiltinCall &C, unsigned I = 0);
 Value *getSampler(const BuiltinCall &C, unsigned I);
 
 FixedVectorType *getVectorType(Type *T, unsigned Width = 1);
-/// \p V itself or as the first element of a vector.
+/// Returns \p V if it is a vector, else a vector with \p V as its first
+/// element.
 Value *toVector(const BuiltinCall &C, Value *V, unsigned Width = 1);
-/// The result as the program wants it: a scalar is the only element.
+/// Converts a vector result to the result type of the call: a scalar is its
+/// only element.
 Value *fromVector(const BuiltinCall &C, Value *V);
 
 Value *storeToImage(const BuiltinCall &C, Value *Coordinate, Value *Data,

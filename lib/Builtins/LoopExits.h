@@ -1,4 +1,4 @@
-//===- LoopExits.h - Loops in which lanes meet ------------------*- C++ -*-===//
+//===- LoopExits.h - Add loop gates where lanes communicate -----*- C++ -*-===//
 
 #ifndef KCLC_BUILTINS_LOOPEXITS_H
 #define KCLC_BUILTINS_LOOPEXITS_H
@@ -6,8 +6,8 @@
 namespace llvm {
 class ModulePass;
 
-/// Gives gates (see LoopGates.h) to the loops in which lanes notice each other.
-/// Needs blocks in the order of the source.
+/// Adds loop gates (see LoopGates.h) to loops whose lanes communicate. Needs
+/// blocks in source order.
 ModulePass *createKeepLoopExitsPass();
 
 } // namespace llvm

@@ -1,7 +1,8 @@
-//===- PipeBuiltins.cpp - Queues of packets -------------------------------===//
+//===- PipeBuiltins.cpp - Lower pipe functions ----------------------------===//
 //
-// Clang makes calls of its own runtime library; every one ends with the size
-// and the alignment of a packet. The library here does the work.
+// Clang emits calls such as __read_pipe_2, whose last arguments are the size
+// and the alignment of a packet. Most of them become calls of the library, see
+// cl/Pipes.cl.
 //
 //===----------------------------------------------------------------------===//
 
@@ -22,8 +23,9 @@ static bool isWrite(const BuiltinCall &C) {
   return C.Function.getFamilyName().contains("write");
 }
 
-/// Calls \p Function of the library with the pipe, \p Operands, and whether
-/// this is a write and the hardware manages pipes.
+/// Emits a call of the library function \p Function. Its arguments are the
+/// pipe, \p Operands, whether this is a write, and whether the hardware manages
+/// pipes.
 static Value *callPipe(const BuiltinCall &C, const Twine &Function,
                        Type *ResultType, ArrayRef<Value *> Operands) {
   SmallVector<Value *, 8> All = {getPipe(C)};
@@ -38,7 +40,7 @@ static Value *getData(const BuiltinCall &C, unsigned I) {
                                  C.B.getInt8PtrTy(GENERIC_ADDR_SPACE));
 }
 
-// The front end has a reservation's number as a pointer.
+// The front end represents a reservation, which is an integer, as a pointer.
 static Value *getReservation(const BuiltinCall &C, unsigned I) {
   return C.B.CreatePtrToInt(C.arg(I), C.B.getInt32Ty());
 }
@@ -55,7 +57,8 @@ static Value *emitTransferReserved(const BuiltinCall &C) {
   return C.B.getInt32(0);
 }
 
-/// The work-items that share a reservation.
+/// Returns the part of the library function's name that specifies which
+/// work-items share the reservation.
 static StringRef getGroup(const BuiltinCall &C) {
   const StringRef Family = C.Function.getFamilyName();
   return Family.contains("work_group")  ? "work_group_"

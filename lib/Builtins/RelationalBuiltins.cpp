@@ -1,6 +1,6 @@
-//===- RelationalBuiltins.cpp - Comparisons and selections ----------------===//
+//===- RelationalBuiltins.cpp - Lower comparisons and selections ----------===//
 //
-// Truth is 1 for scalars but all bits set in the elements of a vector.
+// True is 1 in scalar results, but -1 in the elements of vectors.
 //
 //===----------------------------------------------------------------------===//
 
@@ -12,14 +12,14 @@ using namespace llvm;
 using namespace llvm::PatternMatch;
 using namespace llvm::KGPU;
 
-static Value *getTruth(const BuiltinCall &C, Value *Condition) {
+static Value *extendCondition(const BuiltinCall &C, Value *Condition) {
   return C.ResultType->isVectorTy() ? C.B.CreateSExt(Condition, C.ResultType)
                                     : C.B.CreateZExt(Condition, C.ResultType);
 }
 
 template <CmpInst::Predicate Predicate>
 static Value *emitCompare(const BuiltinCall &C) {
-  return getTruth(C, C.B.CreateFCmp(Predicate, C.arg(0), C.arg(1)));
+  return extendCondition(C, C.B.CreateFCmp(Predicate, C.arg(0), C.arg(1)));
 }
 
 static Constant *getFloat(const BuiltinCall &C, const APFloat &Value) {
@@ -31,12 +31,12 @@ static const fltSemantics &getSemantics(const BuiltinCall &C) {
 }
 
 static Value *emitIsNaN(const BuiltinCall &C) {
-  return getTruth(C, C.B.CreateFCmpUNO(C.arg(0), C.arg(0)));
+  return extendCondition(C, C.B.CreateFCmpUNO(C.arg(0), C.arg(0)));
 }
 
 template <CmpInst::Predicate Predicate>
 static Value *emitCompareInfinity(const BuiltinCall &C) {
-  return getTruth(
+  return extendCondition(
       C, C.B.CreateFCmp(Predicate, C.call(Intrinsic::fabs, C.arg(0)),
                         getFloat(C, APFloat::getInf(getSemantics(C)))));
 }
@@ -45,7 +45,7 @@ static Value *emitIsNormal(const BuiltinCall &C) {
   Value *Size = C.call(Intrinsic::fabs, C.arg(0));
   Value *IsLarge = C.B.CreateFCmpOGE(
       Size, getFloat(C, APFloat::getSmallestNormalized(getSemantics(C))));
-  return getTruth(
+  return extendCondition(
       C,
       C.B.CreateAnd(IsLarge,
                     C.B.CreateFCmpOLT(
@@ -53,16 +53,16 @@ static Value *emitIsNormal(const BuiltinCall &C) {
 }
 
 static Value *emitSignBit(const BuiltinCall &C) {
-  // The result of a vector has the width of its elements.
+  // Elements of a vector result are as wide as those of the argument.
   Type *Bits = C.ResultType->isVectorTy()
                    ? C.ResultType
                    : C.B.getIntNTy(C.argType(0)->getScalarSizeInBits());
-  return getTruth(C, C.B.CreateICmpSLT(C.B.CreateBitCast(C.arg(0), Bits),
-                                       Constant::getNullValue(Bits)));
+  return extendCondition(C, C.B.CreateICmpSLT(C.B.CreateBitCast(C.arg(0), Bits),
+                                              Constant::getNullValue(Bits)));
 }
 
-static Value *joinElements(IRBuilder<> &B, Instruction::BinaryOps Operation,
-                           Value *Vector) {
+static Value *reduceElements(IRBuilder<> &B, Instruction::BinaryOps Operation,
+                             Value *Vector) {
   SmallVector<Value *, 16> Elements;
   const auto *Type = cast<FixedVectorType>(Vector->getType());
   for (unsigned I = 0; I != Type->getNumElements(); ++I)
@@ -72,7 +72,7 @@ static Value *joinElements(IRBuilder<> &B, Instruction::BinaryOps Operation,
   });
 }
 
-/// The highest bit of each element counts.
+/// An element is true if its sign bit is set.
 template <Instruction::BinaryOps Operation>
 static Value *emitAnyAll(const BuiltinCall &C) {
   Value *Result = C.arg(0), *Conditions;
@@ -80,7 +80,7 @@ static Value *emitAnyAll(const BuiltinCall &C) {
       Conditions->getType()->isIntOrIntVectorTy(1))
     Result = Conditions;
   if (Result->getType()->isVectorTy())
-    Result = joinElements(C.B, Operation, Result);
+    Result = reduceElements(C.B, Operation, Result);
   if (!Result->getType()->isIntegerTy(1))
     Result =
         C.B.CreateICmpSLT(Result, Constant::getNullValue(Result->getType()));

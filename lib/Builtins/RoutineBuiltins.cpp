@@ -1,9 +1,12 @@
-//===- RoutineBuiltins.cpp - Routines that old code calls by name ---------===//
+//===- RoutineBuiltins.cpp - Lower runtime routines called by name --------===//
 //
-// Programs and modules that were written against other libraries call the
-// routines behind the functions of the language: __precise_div, __fixsfdi,
-// __internal_fast_exp. Each does what the language has an operator or a
-// function for.
+// Programs and modules that were written for other libraries call the routines
+// that implement the language there. Each is lowered to the operator or
+// built-in function that it implements:
+//
+//   __precise_div(x, y)     x / y
+//   __fixsfdi(x)            (long)x
+//   __internal_fast_exp(x)  exp(x) with relaxed math
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,17 +18,17 @@ using namespace llvm;
 using namespace llvm::KGPU;
 using clang::BuiltinFunction;
 
-/// \p C as a call of the function of family \p Name with the same types.
+/// Lowers \p C like a call of \p Name with the same signature.
 static Value *emitAs(const BuiltinCall &C, StringRef Name,
                      const BuiltinOptions &Options) {
   const clang::BuiltinFamily &Family = *clang::findBuiltinFamily(Name);
-  const BuiltinFunction &Same = *find_if(
+  const BuiltinFunction &Target = *find_if(
       Family.getFunctions(/*Is64Bit=*/false), [&](const BuiltinFunction &F) {
         return F.Signature == C.Function.Signature;
       });
-  const BuiltinEmitter Emit = findBuiltinEmitter(Same.getFamilyName());
+  const BuiltinEmitter Emit = findBuiltinEmitter(Target.getFamilyName());
   return (Emit ? Emit
-               : emitLibraryCall)({Options, C.B, Same, C.Args, C.ResultType});
+               : emitLibraryCall)({Options, C.B, Target, C.Args, C.ResultType});
 }
 
 Value *KGPU::emitFastVariant(const BuiltinCall &C) {
@@ -35,7 +38,7 @@ Value *KGPU::emitFastVariant(const BuiltinCall &C) {
                 Fast);
 }
 
-/// What the hardware knows of a work-item.
+/// __HW_get_global_id is the same as get_global_id.
 static Value *emitHardwareQuery(const BuiltinCall &C) {
   return emitAs(C, C.Function.getFamilyName().drop_front(strlen("__HW_")),
                 C.Options);
@@ -54,7 +57,8 @@ static Value *emitOperation(const BuiltinCall &C) {
   return C.B.CreateBinOp(Operation, C.arg(0), C.arg(1));
 }
 
-/// The code generator divides up to 32 bits by itself.
+/// Only 64-bit divisions need the library. The code generator expands the
+/// others.
 template <Instruction::BinaryOps Signed, Instruction::BinaryOps Unsigned>
 static Value *emitDivision(const BuiltinCall &C) {
   return C.getWidth() == 64 ? emitLibraryCall(C)
@@ -62,8 +66,8 @@ static Value *emitDivision(const BuiltinCall &C) {
                             : emitOperation<Unsigned>(C);
 }
 
-/// Numerator, denominator, and where the rest goes.
-static Value *emitDivisionWithRest(const BuiltinCall &C) {
+/// Arguments: dividend, divisor, and the address of the remainder.
+static Value *emitDivRem(const BuiltinCall &C) {
   IRBuilder<> &B = C.B;
   Value *Quotient =
       callLibrary(C, "_Z6__idivmm", C.ResultType, C.Args.drop_back());
@@ -72,15 +76,15 @@ static Value *emitDivisionWithRest(const BuiltinCall &C) {
   return Quotient;
 }
 
-static Value *emitLongDivision(const BuiltinCall &C) {
+static Value *emitDivision64(const BuiltinCall &C) {
   return callLibrary(C, "_Z6__idivll", C.ResultType, C.Args);
 }
 
 static Value *emitReciprocal(const BuiltinCall &C) {
-  return C.B.CreateFDiv(C.number(1), C.arg(0));
+  return C.B.CreateFDiv(C.getConstant(1), C.arg(0));
 }
 
-static Value *emitQuickDivision(const BuiltinCall &C) {
+static Value *emitApproximateDivision(const BuiltinCall &C) {
   return C.B.CreateFMul(C.arg(0), C.call(Intrinsic::kgpu_rcp, C.arg(1)));
 }
 
@@ -99,7 +103,7 @@ template <uint8_t Rounding> static Value *emitToHalf(const BuiltinCall &C) {
                 {C.arg(0), C.B.getFalse(), C.B.getInt8(Rounding)});
 }
 
-static Value *emitChosenHalf(const BuiltinCall &C) {
+static Value *emitToHalfWithMode(const BuiltinCall &C) {
   return C.call(
       Intrinsic::kstr_f322f16, {C.ResultType, C.argType(0)},
       {C.arg(0), C.B.CreateZExtOrTrunc(C.arg(1), C.B.getInt1Ty()), C.arg(2)});
@@ -111,11 +115,11 @@ static Value *emitFromHalfBits(const BuiltinCall &C) {
 }
 
 //===----------------------------------------------------------------------===//
-// Atomic operations that are told their size
+// Atomics with the size of the object as an argument
 //===----------------------------------------------------------------------===//
 
-/// The library takes the size in 32 bits, as a size_t has not the width of a
-/// pointer in each form of a program.
+/// The size is an i32 in the library, since size_t doesn't have the width of
+/// pointers in all programs.
 static Value *callSizedAtomic(const BuiltinCall &C, const Twine &Operation) {
   SmallVector<Value *, 7> Arguments(C.Args.begin(), C.Args.end());
   Arguments[0] = C.B.CreateZExtOrTrunc(Arguments[0], C.B.getInt32Ty());
@@ -127,7 +131,8 @@ Value *KGPU::emitSizedAtomic(const BuiltinCall &C) {
       C, C.Function.getFamilyName().drop_front(SizedAtomicPrefix.size()));
 }
 
-/// The kind of memory is part of the library's name, and so is a missing sign.
+/// The name of the library function contains the address space and the
+/// signedness.
 static Value *emitFetchByKey(const BuiltinCall &C) {
   const unsigned Space = C.argType(1)->getPointerAddressSpace();
   const StringRef Memory = Space == GLOBAL_ADDR_SPACE  ? "global_"
@@ -145,11 +150,11 @@ static Value *emitLocalId(const BuiltinCall &C) {
   return C.callPlain(Intrinsic::opencl_get_local_id, C.arg(0));
 }
 
-static Value *emitItemOfGroup(const BuiltinCall &C) {
+static Value *emitLocalLinearId(const BuiltinCall &C) {
   return createLocalLinearId(C.B);
 }
 
-static Value *emitSizeOfGroup(const BuiltinCall &C) {
+static Value *emitWorkGroupSize(const BuiltinCall &C) {
   const auto Size = [&](unsigned Dimension) {
     return C.callPlain(Intrinsic::opencl_get_local_size,
                        C.B.getInt32(Dimension));
@@ -166,8 +171,8 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getRoutineEmitters() {
   static constexpr BuiltinFamilyEmitter Emitters[] = {
       {"__idiv", emitDivision<Instruction::SDiv, Instruction::UDiv>},
       {"__irem", emitDivision<Instruction::SRem, Instruction::URem>},
-      {"__divdi3", emitLongDivision},
-      {"__udivmoddi4", emitDivisionWithRest},
+      {"__divdi3", emitDivision64},
+      {"__udivmoddi4", emitDivRem},
       {"__udiv32_impl", emitOperation<Instruction::UDiv>},
 
       {"__frem", emitRemainder},
@@ -175,7 +180,7 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getRoutineEmitters() {
       {"__precise_div", emitOperation<Instruction::FDiv>},
       {"__precise_recip", emitReciprocal},
       {"__reduced_fdiv", emitOperation<Instruction::FDiv>},
-      {"__reduced_fdiv_no_scaling", emitQuickDivision},
+      {"__reduced_fdiv_no_scaling", emitApproximateDivision},
       {"__float32_div", emitOperation<Instruction::FDiv>},
       {"__float32_mul_rte", emitOperation<Instruction::FMul>},
 
@@ -189,7 +194,7 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getRoutineEmitters() {
       {"__gen_vstore_helper_no_sat_rte", emitToHalf<1>},
       {"__gen_vstore_helper_no_sat_rtp", emitToHalf<2>},
       {"__gen_vstore_helper_no_sat_rtn", emitToHalf<3>},
-      {"__kstr_cl_f32_2_f16", emitChosenHalf},
+      {"__kstr_cl_f32_2_f16", emitToHalfWithMode},
 
       {"__HW_get_global_size", emitHardwareQuery},
       {"__HW_get_global_id", emitHardwareQuery},
@@ -200,8 +205,8 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getRoutineEmitters() {
       {"__HW_get_global_offset", emitHardwareQuery},
       {"__HW_get_enqueued_local_size", emitHardwareQuery},
       {"__get_local_id_helper", emitLocalId},
-      {"__getWorkIteamId", emitItemOfGroup},
-      {"__getTotalLocalSize", emitSizeOfGroup},
+      {"__getWorkIteamId", emitLocalLinearId},
+      {"__getTotalLocalSize", emitWorkGroupSize},
       {"__vec_step", emitElementCount},
       {"__builtin_workaround_mask", emitDirect<Intrinsic::workaround_mask>},
       {"_cl20_atomic_fetch_key", emitFetchByKey},

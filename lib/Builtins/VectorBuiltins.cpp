@@ -1,4 +1,8 @@
-//===- VectorBuiltins.cpp - Vectors in memory, shuffles and pointers ------===//
+//===- VectorBuiltins.cpp - Lower vector accesses and shuffles ------------===//
+//
+// Also prefetches, and casts and queries of generic pointers.
+//
+//===----------------------------------------------------------------------===//
 
 #include "Builtins/BuiltinCall.h"
 #include "Chip/TargetFeatures.h"
@@ -16,15 +20,15 @@ static unsigned getCount(const Type *T) {
 // Loads and stores
 //===----------------------------------------------------------------------===//
 
-/// Vector number \p Index behind \p Pointer as a pointer to \p Data. Vectors
-/// lie \p Stride elements apart, whatever they need to be aligned to.
+/// Returns the address of vector \p Index in the array at \p Pointer. Vectors
+/// are \p Stride elements apart, regardless of their alignment.
 static Value *getVectorPointer(const BuiltinCall &C, Value *Pointer,
                                Value *Index, unsigned Stride, Type *Data) {
   IRBuilder<> &B = C.B;
   Value *First = B.CreateMul(Index, ConstantInt::get(Index->getType(), Stride));
-  Value *Place = B.CreateInBoundsGEP(Data->getScalarType(), Pointer, First);
+  Value *Addr = B.CreateInBoundsGEP(Data->getScalarType(), Pointer, First);
   return B.CreateBitCast(
-      Place, Data->getPointerTo(Pointer->getType()->getPointerAddressSpace()));
+      Addr, Data->getPointerTo(Pointer->getType()->getPointerAddressSpace()));
 }
 
 static Align getElementAlign(const Type *Data) {
@@ -46,7 +50,7 @@ static Value *emitVStore(const BuiltinCall &C) {
       getElementAlign(Data));
 }
 
-/// vloada_half3 and the like put three halves where there is room for four.
+/// vloada_half3 and vstorea_half3 access arrays with the stride of half4.
 template <bool IsAligned> static unsigned getHalfStride(const Type *Data) {
   const unsigned Count = getCount(Data);
   return IsAligned && Count == 3 ? 4 : Count;
@@ -58,10 +62,10 @@ template <bool IsAligned> static Align getHalfAlign(const Type *Data) {
 
 template <bool IsAligned> static Value *emitVLoadHalf(const BuiltinCall &C) {
   Type *Half = C.ResultType->getWithNewType(C.B.getHalfTy());
-  Value *Place = getVectorPointer(C, C.arg(1), C.arg(0),
-                                  getHalfStride<IsAligned>(Half), Half);
+  Value *Addr = getVectorPointer(C, C.arg(1), C.arg(0),
+                                 getHalfStride<IsAligned>(Half), Half);
   return C.B.CreateFPExt(
-      C.B.CreateAlignedLoad(Half, Place, getHalfAlign<IsAligned>(Half)),
+      C.B.CreateAlignedLoad(Half, Addr, getHalfAlign<IsAligned>(Half)),
       C.ResultType);
 }
 
@@ -76,12 +80,12 @@ template <bool IsAligned> static Value *emitVStoreHalf(const BuiltinCall &C) {
   Type *Half = C.argType(0)->getWithNewType(C.B.getHalfTy());
   Value *Data = C.call(Intrinsic::kstr_f322f16, {Half, C.argType(0)},
                        {C.arg(0), C.B.getFalse(), C.B.getInt8(Rounding)});
-  Value *Place = getVectorPointer(C, C.arg(2), C.arg(1),
-                                  getHalfStride<IsAligned>(Half), Half);
-  return C.B.CreateAlignedStore(Data, Place, getHalfAlign<IsAligned>(Half));
+  Value *Addr = getVectorPointer(C, C.arg(2), C.arg(1),
+                                 getHalfStride<IsAligned>(Half), Half);
+  return C.B.CreateAlignedStore(Data, Addr, getHalfAlign<IsAligned>(Half));
 }
 
-/// Only a hint, for which 64-bit elements have no instruction.
+/// Prefetches are only hints. There is no instruction for 64-bit elements.
 static Value *emitPrefetch(const BuiltinCall &C) {
   Type *Data = C.argType(0)->getNonOpaquePointerElementType();
   if (Data->getScalarSizeInBits() == 64)
@@ -97,7 +101,8 @@ static Value *emitPrefetch(const BuiltinCall &C) {
 // Shuffles
 //===----------------------------------------------------------------------===//
 
-/// Only as many bits of a mask element count as number the source's elements.
+/// Uses only the lowest bits of a mask element, as many as an index into \p
+/// Source has.
 static Value *shuffle(const BuiltinCall &C, Value *Source, Value *Mask) {
   IRBuilder<> &B = C.B;
   const unsigned Elements = getCount(Source->getType());
@@ -126,12 +131,12 @@ static Value *emitShuffle2(const BuiltinCall &C) {
 // Generic pointers
 //===----------------------------------------------------------------------===//
 
-/// The cast of a pointer that leads elsewhere is null.
+/// The cast returns null for pointers to other address spaces.
 static Value *emitToSpace(const BuiltinCall &C) {
   return C.B.CreateAddrSpaceCast(C.arg(0), C.ResultType);
 }
 
-/// The fence flag of the memory that a pointer leads to.
+/// Returns the fence flag for the address space that the pointer points to.
 static Value *emitGetFence(const BuiltinCall &C) {
   IRBuilder<> &B = C.B;
   const auto IsIn = [&](unsigned Space) -> Value * {

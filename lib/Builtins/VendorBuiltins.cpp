@@ -1,4 +1,4 @@
-//===- VendorBuiltins.cpp - Functions of the vendor's extensions ----------===//
+//===- VendorBuiltins.cpp - Lower functions of the vendor's extensions ----===//
 
 #include "Builtins/ImageCall.h"
 #include "IR/Metadata/Marks.h"
@@ -9,7 +9,7 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 //===----------------------------------------------------------------------===//
-// Clocks and numbers
+// Clocks, arithmetic and constants
 //===----------------------------------------------------------------------===//
 
 enum ClockScope { ClockDevice = 1, ClockWorkGroup = 2, ClockSubGroup = 4 };
@@ -19,13 +19,13 @@ template <ClockScope Scope> static Value *emitClock(const BuiltinCall &C) {
                 C.B.getInt32(Scope));
 }
 
-/// The upper half of a float, without rounding.
-static Value *emitConvertBFloat(const BuiltinCall &C) {
+/// Truncates the mantissa, without rounding.
+static Value *emitToBFloat(const BuiltinCall &C) {
   Value *Bits = C.B.CreateBitCast(C.arg(0), C.B.getInt32Ty());
   return C.B.CreateTrunc(C.B.CreateLShr(Bits, 16), C.ResultType);
 }
 
-static Value *emitMatrixProduct(const BuiltinCall &C) {
+static Value *emitMatrixMultiply(const BuiltinCall &C) {
   SmallVector<Value *, 10> Operands(C.Args.begin(), C.Args.end());
   SmallVector<Type *, 3> Types;
   for (unsigned I : {4, 6, 8}) {
@@ -35,7 +35,7 @@ static Value *emitMatrixProduct(const BuiltinCall &C) {
   return C.call(Intrinsic::kgpu_sub_group_matmul, Types, Operands);
 }
 
-/// Destination, source, first place in either, count.
+/// Arguments: destination, source, first row of each, number of rows.
 static Value *emitConstantLoad(const BuiltinCall &C) {
   C.B.GetInsertBlock()->getModule()->getOrInsertNamedMetadata(
       Mark::WritesConstants);
@@ -67,9 +67,9 @@ ArrayRef<BuiltinFamilyEmitter> KGPU::getVendorEmitters() {
       {"clock_read_hilo_work_group", emitClock<ClockWorkGroup>},
       {"clock_read_hilo_sub_group", emitClock<ClockSubGroup>},
 
-      {"kstr_convert_bf16", emitConvertBFloat},
+      {"kstr_convert_bf16", emitToBFloat},
       {"kstr_mad32_bf16", emitDirect<Intrinsic::kgpu_mad32_bf16>},
-      {"kstr_sub_group_matmul", emitMatrixProduct},
+      {"kstr_sub_group_matmul", emitMatrixMultiply},
       {"kstr_sub_group_constant_load8", emitConstantLoad},
       {"kstr_sub_group_constant_load4", emitConstantLoad},
       {"kstr_sub_group_sync", emitDirect<Intrinsic::kgpu_sub_group_sync>},

@@ -1,4 +1,4 @@
-//===- VendorImageBuiltins.cpp - The texture processor's own functions ----===//
+//===- VendorImageBuiltins.cpp - Lower texture and tensor extensions ------===//
 
 #include "Builtins/ImageCall.h"
 #include "Chip/TargetFeatures.h"
@@ -8,7 +8,7 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 //===----------------------------------------------------------------------===//
-// Filters and searches
+// Filters and block matching
 //===----------------------------------------------------------------------===//
 
 static Value *emitConvolution2x2(const BuiltinCall &C) {
@@ -20,7 +20,7 @@ static Value *emitConvolution2x2(const BuiltinCall &C) {
                  HasMode ? C.arg(5) : B.getInt8(0), B.getInt32(HasMode)});
 }
 
-/// Two numbers of 16 bits in one word.
+/// Packs two 16-bit values into a word.
 static Value *packPair(const BuiltinCall &C, Value *Pair) {
   return C.B.CreateOr(C.B.CreateExtractElement(Pair, uint64_t(0)),
                       C.B.CreateShl(C.B.CreateExtractElement(Pair, 1), 16));
@@ -28,7 +28,7 @@ static Value *packPair(const BuiltinCall &C, Value *Pair) {
 
 enum FilterMode { Convolution, BoxFilter, MatchByDifference, MatchBySquare };
 
-/// Image, sampler, coordinate, then the operands of the filter.
+/// Arguments: image, sampler, coordinate, then the operands of the filter.
 template <FilterMode Mode> static Value *emitFilter(const BuiltinCall &C) {
   IRBuilder<> &B = C.B;
   Value *Image = getImage(C), *Other = UndefValue::get(Image->getType());
@@ -67,8 +67,8 @@ static Value *emitRayBox(const BuiltinCall &C) {
 // Gathers
 //===----------------------------------------------------------------------===//
 
-/// One component of four texels. The instruction holds the component's number,
-/// so that a variable one chooses among four.
+/// Gathers a component of four texels. The instruction encodes the component,
+/// so a variable one selects between four gathers.
 template <unsigned Shape> static Value *emitGather(const BuiltinCall &C) {
   IRBuilder<> &B = C.B;
   Value *Image = getImage(C), *Sampler = getSampler(C, 1);
@@ -96,7 +96,7 @@ template <unsigned Shape> static Value *emitGather(const BuiltinCall &C) {
 //===----------------------------------------------------------------------===//
 
 namespace {
-/// How numbers from 0 to 1 lie in the words that are stored.
+/// The layout of normalised values, from 0 to 1, in words.
 struct Packing {
   unsigned Bits, Step, FirstBit, WordBits;
 };
@@ -106,7 +106,7 @@ static constexpr Packing EightBits = {8, 8, 0, 32},
                          TenBitsInSixteen = {10, 16, 6, 32},
                          TenBitsByThree = {10, 10, 0, 32};
 
-/// Element \p I of what \p Pointer points to.
+/// Loads element \p I from the vector or array at \p Pointer.
 static Value *loadElement(IRBuilder<> &B, Value *Pointer, unsigned I) {
   Type *Element = Pointer->getType()->getPointerElementType()->getScalarType();
   Value *First = B.CreateBitCast(
@@ -115,14 +115,15 @@ static Value *loadElement(IRBuilder<> &B, Value *Pointer, unsigned I) {
   return B.CreateLoad(Element, B.CreateConstInBoundsGEP1_32(Element, First, I));
 }
 
-/// Texels of one width share their texture memory's x coordinate by threes.
+/// Three texels share \p WordsPerGroup words in memory. Returns the coordinate
+/// of the first of these words.
 static Value *divideByThree(const BuiltinCall &C, Value *Coordinate,
-                            unsigned Factor) {
+                            unsigned WordsPerGroup) {
   IRBuilder<> &B = C.B;
   Value *X = B.CreateExtractElement(Coordinate, uint64_t(0));
   X = B.CreateFMul(B.CreateSIToFP(X, B.getFloatTy()),
                    ConstantFP::get(B.getFloatTy(), 1 / 3.0f));
-  X = B.CreateMul(B.CreateFPToSI(X, B.getInt32Ty()), B.getInt32(Factor));
+  X = B.CreateMul(B.CreateFPToSI(X, B.getInt32Ty()), B.getInt32(WordsPerGroup));
   return B.CreateInsertElement(Coordinate, X, uint64_t(0));
 }
 
@@ -131,7 +132,8 @@ static unsigned getNumbersPerTexel(const Value *Pointer) {
       ->getNumElements();
 }
 
-/// A vector of words with the numbers of \p Texels texels at \p Pointer.
+/// Loads the values of \p Texels texels from \p Pointer, and packs them into a
+/// vector of words.
 static Value *pack(const BuiltinCall &C, const Packing &Pack, Value *Pointer,
                    unsigned Texels) {
   IRBuilder<> &B = C.B;
@@ -177,7 +179,7 @@ static Value *emitPack(const BuiltinCall &C) {
   return fromVector(C, pack(C, Pack, C.arg(0), Texels));
 }
 
-/// Four numbers that the hardware packs.
+/// Writes four values, which the hardware packs.
 template <unsigned Flags> static Value *emitRowWrite(const BuiltinCall &C) {
   Type *Element = C.argType(2)->getPointerElementType();
   Value *Data = PoisonValue::get(getVectorType(Element, 4));
@@ -192,10 +194,11 @@ template <unsigned Flags> static Value *emitRowWrite(const BuiltinCall &C) {
 // Tensors
 //===----------------------------------------------------------------------===//
 
-/// Four layers share the texels of one, so the layer is part of x. Chips with
-/// two-dimensional tensors have the layers below each other.
-static std::pair<Value *, ImageKind> getTensorPlace(const BuiltinCall &C,
-                                                    bool HasFourValues) {
+/// Returns the texel of an element. Each texel has the values of four layers,
+/// and x selects one unless all four are accessed. Chips with two-dimensional
+/// tensors store these groups of layers below each other.
+static std::pair<Value *, ImageKind> getTensorCoordinate(const BuiltinCall &C,
+                                                         bool HasFourValues) {
   IRBuilder<> &B = C.B;
   Value *X = B.CreateExtractElement(C.arg(1), uint64_t(0)),
         *Y = B.CreateExtractElement(C.arg(1), 1),
@@ -209,17 +212,17 @@ static std::pair<Value *, ImageKind> getTensorPlace(const BuiltinCall &C,
     Value *Height = C.call(Intrinsic::kgpu_get_tensor_height, Image);
     Y = B.CreateAdd(B.CreateMul(B.CreateAdd(Height, B.getInt32(3)), Layer), Y);
   }
-  Value *Place =
+  Value *Coordinate =
       PoisonValue::get(getVectorType(B.getInt32Ty(), IsFlat ? 2 : 3));
-  Place = B.CreateInsertElement(Place, X, uint64_t(0));
-  Place = B.CreateInsertElement(Place, Y, 1);
-  return IsFlat
-             ? std::pair(Place, Image2d)
-             : std::pair(B.CreateInsertElement(Place, Layer, 2), Image2dArray);
+  Coordinate = B.CreateInsertElement(Coordinate, X, uint64_t(0));
+  Coordinate = B.CreateInsertElement(Coordinate, Y, 1);
+  return IsFlat ? std::pair(Coordinate, Image2d)
+                : std::pair(B.CreateInsertElement(Coordinate, Layer, 2),
+                            Image2dArray);
 }
 
-static Value *readTensor(const BuiltinCall &C, Value *Place, ImageKind Kind,
-                         unsigned Flags) {
+static Value *readTensor(const BuiltinCall &C, Value *Coordinate,
+                         ImageKind Kind, unsigned Flags) {
   IRBuilder<> &B = C.B;
   Value *Image = getImage(C);
   FixedVectorType *ResultType = getVectorType(C.ResultType);
@@ -227,25 +230,25 @@ static Value *readTensor(const BuiltinCall &C, Value *Place, ImageKind Kind,
   Flags |= ImageReadOnly | getElementFlag(C.Function.getResultType());
   return fromVector(C,
                     C.call(Intrinsic::kgpu_opencl_image_load,
-                           {ResultType, Image->getType(), Place->getType(),
+                           {ResultType, Image->getType(), Coordinate->getType(),
                             None->getType(), None->getType()},
-                           {Image, Place, B.getInt32(1),
+                           {Image, Coordinate, B.getInt32(1),
                             makeImageDescriptor(C, Kind, Flags), None, None}));
 }
 
 static Value *emitTensorRead(const BuiltinCall &C) {
   const bool HasFourValues = C.ResultType->isVectorTy();
-  const auto [Place, Kind] = getTensorPlace(C, HasFourValues);
-  return readTensor(C, Place, Kind, HasFourValues ? ImageFourTexels : 0);
+  const auto [Coordinate, Kind] = getTensorCoordinate(C, HasFourValues);
+  return readTensor(C, Coordinate, Kind, HasFourValues ? ImageFourTexels : 0);
 }
 
 static Value *emitTensorWrite(const BuiltinCall &C) {
   const bool HasFourValues = C.argType(2)->isVectorTy();
-  const auto [Place, Kind] = getTensorPlace(C, HasFourValues);
+  const auto [Coordinate, Kind] = getTensorCoordinate(C, HasFourValues);
   const unsigned Flags = ImageReadOnly |
                          getElementFlag(C.Function.getParamType(2)) |
                          (HasFourValues ? ImageFourTexels : 0);
-  return storeToImage(C, Place, toVector(C, C.arg(2), 4),
+  return storeToImage(C, Coordinate, toVector(C, C.arg(2), 4),
                       makeImageDescriptor(C, Kind, Flags));
 }
 
@@ -262,10 +265,11 @@ template <unsigned Id> static Value *emitAccelerator(const BuiltinCall &C) {
 }
 
 //===----------------------------------------------------------------------===//
-// Images as constants of a sub-group
+// Copies from images to constant memory
 //===----------------------------------------------------------------------===//
 
-/// Destination, image, place of the first, coordinate, count.
+/// Arguments: destination, image, first row of the destination, coordinate,
+/// number of rows.
 static Value *emitConstantImageLoad(const BuiltinCall &C) {
   C.B.GetInsertBlock()->getModule()->getOrInsertNamedMetadata(
       Mark::WritesConstants);

@@ -1,4 +1,4 @@
-//===- ClangAtomics.cpp - Atomic operations by Clang's own functions ------===//
+//===- ClangAtomics.cpp - Expand atomic instructions that Clang emits -----===//
 
 #include "Builtins/Foreign/ClangAtomics.h"
 #include "Builtins/BuiltinTypes.h"
@@ -15,22 +15,23 @@ using clang::BuiltinElement;
 using clang::BuiltinFunction;
 
 //===----------------------------------------------------------------------===//
-// Parts of words, and what the GPU cannot combine
+// Bytes, shorts and nand: compare-and-swap loops
 //===----------------------------------------------------------------------===//
 
-static Value *exchangeInLoop(IRBuilder<> &B, Value *Object, Type *Data,
-                             AtomicOrdering Order,
-                             function_ref<Value *(Value *Old)> Update) {
-  // LLVM believes that a whole word isn't part of a smaller variable. An order
-  // for all memory keeps accesses of that variable in their places.
+static Value *emitCmpXchgLoop(IRBuilder<> &B, Value *Object, Type *Data,
+                              AtomicOrdering Order,
+                              function_ref<Value *(Value *Old)> Update) {
+  // For LLVM, an access of the 32-bit word doesn't alias a smaller variable in
+  // it. An ordering for all memory prevents reordering with accesses of that
+  // variable.
   if (Data->getPrimitiveSizeInBits() < 32 && !isStrongerThanMonotonic(Order))
     Order = AtomicOrdering::AcquireRelease;
-  return exchangeInLoop(B, Object, Data, Order, SyncScope::System, Update);
+  return emitCmpXchgLoop(B, Object, Data, Order, SyncScope::System, Update);
 }
 
 static Value *combine(IRBuilder<> &B, AtomicRMWInst::BinOp Operation,
                       Value *Old, Value *Data) {
-  const auto Choose = [&](CmpInst::Predicate Predicate) {
+  const auto Select = [&](CmpInst::Predicate Predicate) {
     return B.CreateSelect(B.CreateICmp(Predicate, Old, Data), Old, Data);
   };
   switch (Operation) {
@@ -49,13 +50,13 @@ static Value *combine(IRBuilder<> &B, AtomicRMWInst::BinOp Operation,
   case AtomicRMWInst::Xor:
     return B.CreateXor(Old, Data);
   case AtomicRMWInst::Max:
-    return Choose(CmpInst::ICMP_SGT);
+    return Select(CmpInst::ICMP_SGT);
   case AtomicRMWInst::Min:
-    return Choose(CmpInst::ICMP_SLT);
+    return Select(CmpInst::ICMP_SLT);
   case AtomicRMWInst::UMax:
-    return Choose(CmpInst::ICMP_UGT);
+    return Select(CmpInst::ICMP_UGT);
   case AtomicRMWInst::UMin:
-    return Choose(CmpInst::ICMP_ULT);
+    return Select(CmpInst::ICMP_ULT);
   default:
     KCLC_UNREACHABLE("atomic operation on a float");
   }
@@ -65,28 +66,28 @@ static bool isNarrow(const Value &V) {
   return V.getType()->isIntegerTy(8) || V.getType()->isIntegerTy(16);
 }
 
-/// Null for an instruction that stays.
+/// Returns null if \p I needs no expansion.
 static Value *expand(Instruction &I) {
   IRBuilder<> B(&I);
   if (auto *Update = dyn_cast<AtomicRMWInst>(&I)) {
     if (!isNarrow(I) && Update->getOperation() != AtomicRMWInst::Nand)
       return nullptr;
-    return exchangeInLoop(B, Update->getPointerOperand(), I.getType(),
-                          Update->getOrdering(), [&](Value *Old) {
-                            return combine(B, Update->getOperation(), Old,
-                                           Update->getValOperand());
-                          });
+    return emitCmpXchgLoop(B, Update->getPointerOperand(), I.getType(),
+                           Update->getOrdering(), [&](Value *Old) {
+                             return combine(B, Update->getOperation(), Old,
+                                            Update->getValOperand());
+                           });
   }
   auto *Exchange = dyn_cast<AtomicCmpXchgInst>(&I);
   if (!Exchange || !isNarrow(*Exchange->getCompareOperand()))
     return nullptr;
   Value *Wanted = Exchange->getCompareOperand();
-  Value *Old =
-      exchangeInLoop(B, Exchange->getPointerOperand(), Wanted->getType(),
-                     Exchange->getSuccessOrdering(), [&](Value *Old) {
-                       return B.CreateSelect(B.CreateICmpEQ(Old, Wanted),
-                                             Exchange->getNewValOperand(), Old);
-                     });
+  Value *Old = emitCmpXchgLoop(
+      B, Exchange->getPointerOperand(), Wanted->getType(),
+      Exchange->getSuccessOrdering(), [&](Value *Old) {
+        return B.CreateSelect(B.CreateICmpEQ(Old, Wanted),
+                              Exchange->getNewValOperand(), Old);
+      });
   return B.CreateInsertValue(
       B.CreateInsertValue(PoisonValue::get(I.getType()), Old, 0),
       B.CreateICmpEQ(Old, Wanted), 1);
@@ -98,32 +99,32 @@ static Value *expand(Instruction &I) {
 
 namespace {
 
-/// Not every chip has instructions for 64 bits, which the functions of OpenCL C
-/// know: they take the place of Clang's instructions.
+/// Replaces 64-bit atomic instructions with calls of OpenCL's functions, whose
+/// lowering supports chips without such instructions.
 class WideAtomics {
   Module &M;
 
 public:
   explicit WideAtomics(Module &M) : M(M) {}
-  /// Null for an instruction that stays.
-  Value *rename(Instruction &I);
+  /// Returns null if \p I needs no expansion.
+  Value *lower(Instruction &I);
 
 private:
-  Value *renameExchange(AtomicCmpXchgInst &Exchange);
+  Value *lowerCmpXchg(AtomicCmpXchgInst &Exchange);
   Value *call(Instruction &I, StringRef Family, ArrayRef<Value *> Arguments,
               ArrayRef<AtomicOrdering> Orders, bool IsUnsigned = false);
 };
 
 } // namespace
 
-/// Of the function's forms, that with all orders and a scope.
+/// Emits a call of the overload with all memory orders and a scope.
 Value *WideAtomics::call(Instruction &I, StringRef Family,
                          ArrayRef<Value *> Arguments,
                          ArrayRef<AtomicOrdering> Orders, bool IsUnsigned) {
   IRBuilder<> B(&I);
   constexpr int MemoryScopeDevice = 2;
   SmallVector<Value *, 6> All(Arguments.begin(), Arguments.end());
-  // The functions take a private object by a generic pointer.
+  // OpenCL's functions have no overloads for private memory.
   if (All[0]->getType()->getPointerAddressSpace() == PRIVATE_ADDR_SPACE)
     All[0] = B.CreateAddrSpaceCast(
         All[0], B.getInt64Ty()->getPointerTo(GENERIC_ADDR_SPACE));
@@ -139,7 +140,7 @@ Value *WideAtomics::call(Instruction &I, StringRef Family,
   KCLC_UNREACHABLE("atomic operation that the front end lets through");
 }
 
-Value *WideAtomics::renameExchange(AtomicCmpXchgInst &Exchange) {
+Value *WideAtomics::lowerCmpXchg(AtomicCmpXchgInst &Exchange) {
   IRBuilder<> B(&Exchange);
   Type *Data = B.getInt64Ty();
   IRBuilder<> Entry(
@@ -157,7 +158,7 @@ Value *WideAtomics::renameExchange(AtomicCmpXchgInst &Exchange) {
   return B.CreateInsertValue(Result, IsDone, 1);
 }
 
-Value *WideAtomics::rename(Instruction &I) {
+Value *WideAtomics::lower(Instruction &I) {
   if (auto *Load = dyn_cast<LoadInst>(&I))
     return Load->isAtomic() && Load->getType()->isIntegerTy(64)
                ? call(I, "atomic_load", Load->getPointerOperand(),
@@ -172,7 +173,7 @@ Value *WideAtomics::rename(Instruction &I) {
                : nullptr;
   if (auto *Exchange = dyn_cast<AtomicCmpXchgInst>(&I))
     return Exchange->getCompareOperand()->getType()->isIntegerTy(64)
-               ? renameExchange(*Exchange)
+               ? lowerCmpXchg(*Exchange)
                : nullptr;
   auto *Update = dyn_cast<AtomicRMWInst>(&I);
   if (!Update || !Update->getType()->isIntegerTy(64))
@@ -204,8 +205,8 @@ static void replaceAtomics(Module &M,
 }
 
 void KGPU::lowerClangAtomics(Module &M) {
-  // What this makes may have 64 bits.
+  // Comes first, since a 64-bit nand becomes a loop with a 64-bit cmpxchg.
   replaceAtomics(M, expand);
   WideAtomics Wide(M);
-  replaceAtomics(M, [&](Instruction &I) { return Wide.rename(I); });
+  replaceAtomics(M, [&](Instruction &I) { return Wide.lower(I); });
 }

@@ -1,4 +1,4 @@
-//===- ClangAtomics.h - Atomic operations by Clang's own functions --------===//
+//===- ClangAtomics.h - Expand atomic instructions that Clang emits -------===//
 
 #ifndef KCLC_BUILTINS_FOREIGN_CLANGATOMICS_H
 #define KCLC_BUILTINS_FOREIGN_CLANGATOMICS_H
@@ -8,8 +8,9 @@ class Module;
 
 namespace KGPU {
 
-/// Turns atomic instructions on 8, 16 and 64 bits, and those that have no
-/// counterpart on the GPU, into others and into calls of OpenCL's functions.
+/// Clang's own atomic functions become LLVM instructions on any integer type.
+/// Expands those on 8 and 16 bits, and nand, to loops, and those on 64 bits to
+/// calls of OpenCL's functions.
 void lowerClangAtomics(Module &M);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- ClangFunctions.cpp - What Clang makes of its own functions ---------===//
+//===- ClangFunctions.cpp - Lower functions that Clang implements ---------===//
 
 #include "Builtins/Foreign/ClangFunctions.h"
 #include "Builtins/BuiltinTypes.h"
@@ -13,16 +13,16 @@ using namespace llvm::KGPU;
 using clang::BuiltinFunction;
 
 bool KGPU::findCalls(Function &F, SmallVectorImpl<CallInst *> &Calls) {
-  SmallVector<Value *, 4> Names = {&F};
+  SmallVector<Value *, 4> Callees = {&F};
   for (User *U : F.users())
     if (isa<ConstantExpr>(U))
-      Names.push_back(U);
-  for (Value *Name : Names)
-    for (User *U : Name->users()) {
+      Callees.push_back(U);
+  for (Value *Callee : Callees)
+    for (User *U : Callee->users()) {
       auto *Call = dyn_cast<CallInst>(U);
-      if (Call && Call->getCalledOperand() == Name)
+      if (Call && Call->getCalledOperand() == Callee)
         Calls.push_back(Call);
-      else if (!is_contained(Names, U))
+      else if (!is_contained(Callees, U))
         return false;
     }
   return true;
@@ -36,7 +36,8 @@ Value *KGPU::castPointer(IRBuilder<> &B, Value *Pointer, Type *To) {
   return B.CreatePointerBitCastOrAddrSpaceCast(Pointer, To);
 }
 
-/// Clang's way to make a sampler of its value; the value is all there is.
+/// Clang initialises samplers with a call, whose argument is the value.
+/// Replaces the call with that value.
 static void lowerSamplers(Module &M) {
   Function *F = M.getFunction("__translate_sampler_initializer");
   if (!F)
@@ -55,8 +56,8 @@ static void lowerSamplers(Module &M) {
   F->eraseFromParent();
 }
 
-/// The function of OpenCL C that computes what an intrinsic does which Clang
-/// makes of its own __builtin_ functions.
+/// Returns the built-in function that is equivalent to an intrinsic of Clang's
+/// __builtin_ functions.
 static StringRef getMathFunction(Intrinsic::ID Id) {
   switch (Id) {
   case Intrinsic::ceil:
@@ -92,7 +93,7 @@ static StringRef getMathFunction(Intrinsic::ID Id) {
   }
 }
 
-static void renameMathFunctions(Module &M) {
+static void lowerMathIntrinsics(Module &M) {
   for (Function &F : make_early_inc_range(M)) {
     const StringRef Name = getMathFunction(F.getIntrinsicID());
     if (Name.empty())
@@ -107,9 +108,9 @@ static void renameMathFunctions(Module &M) {
   }
 }
 
-/// What joins two elements in Clang's reductions of a vector.
-static Value *joinElements(IRBuilder<> &B, Intrinsic::ID Reduction, Value *X,
-                           Value *Y) {
+/// Emits the operation of a vector reduction for two elements.
+static Value *combineElements(IRBuilder<> &B, Intrinsic::ID Reduction, Value *X,
+                              Value *Y) {
   switch (Reduction) {
   case Intrinsic::vector_reduce_smax:
     return B.CreateBinaryIntrinsic(Intrinsic::smax, X, Y);
@@ -134,19 +135,19 @@ static Value *joinElements(IRBuilder<> &B, Intrinsic::ID Reduction, Value *X,
   }
 }
 
-static Value *joinAllElements(IRBuilder<> &B, const IntrinsicInst &Reduction) {
+static Value *expandReduction(IRBuilder<> &B, const IntrinsicInst &Reduction) {
   Value *Vector = Reduction.getArgOperand(0);
   Value *Result = B.CreateExtractElement(Vector, uint64_t(0));
   const unsigned Count =
       cast<FixedVectorType>(Vector->getType())->getNumElements();
   for (unsigned I = 1; I != Count; ++I)
-    Result = joinElements(B, Reduction.getIntrinsicID(), Result,
-                          B.CreateExtractElement(Vector, I));
+    Result = combineElements(B, Reduction.getIntrinsicID(), Result,
+                             B.CreateExtractElement(Vector, I));
   return Result;
 }
 
-/// What an intrinsic computes that the GPU's own passes don't know; null for
-/// others.
+/// Expands an intrinsic that the GPU's passes don't support. Returns null for
+/// all others.
 static Value *lowerIntrinsic(IRBuilder<> &B, IntrinsicInst &Call) {
   const Intrinsic::ID Id = Call.getIntrinsicID();
   Value *X = Call.getArgOperand(0);
@@ -169,7 +170,7 @@ static Value *lowerIntrinsic(IRBuilder<> &B, IntrinsicInst &Call) {
                                /*TLI=*/nullptr, /*MustSucceed=*/true);
   default:
     return Call.getCalledFunction()->getName().startswith("llvm.vector.reduce.")
-               ? joinAllElements(B, Call)
+               ? expandReduction(B, Call)
                : nullptr;
   }
 }
@@ -192,31 +193,33 @@ static void lowerIntrinsics(Module &M) {
   }
 }
 
-/// \p Place leads where \p Old should, which Clang takes for private. The macro
-/// of the function's name casts it at once.
-static void replacePlace(CallInst &Old, Value *Place) {
+/// Replaces \p Old, a pointer that Clang assumes to be private, with \p New.
+/// The macro that calls the function casts the result immediately, so most
+/// users are casts.
+static void replacePointer(CallInst &Old, Value *New) {
   for (User *U : make_early_inc_range(Old.users())) {
     auto *Cast = dyn_cast<CastInst>(U);
     if (!Cast)
       continue;
     IRBuilder<> B(Cast);
     Cast->replaceAllUsesWith(Cast->getType()->isPointerTy()
-                                 ? castPointer(B, Place, Cast->getType())
-                                 : B.CreatePtrToInt(Place, Cast->getType()));
+                                 ? castPointer(B, New, Cast->getType())
+                                 : B.CreatePtrToInt(New, Cast->getType()));
     Cast->eraseFromParent();
   }
   if (!Old.use_empty()) {
     IRBuilder<> B(&Old);
-    Old.replaceAllUsesWith(castPointer(B, Place, Old.getType()));
+    Old.replaceAllUsesWith(castPointer(B, New, Old.getType()));
   }
   Old.eraseFromParent();
 }
 
-/// Clang lets memchr find places in private memory, wherever the text is.
-static void retypePlaces(Module &M) {
+/// Clang's memchr returns a private pointer for strings in any address space.
+/// Changes its result to the type of the argument.
+static void fixMemchrTypes(Module &M) {
   Function *F = M.getFunction("memchr");
   SmallVector<CallInst *, 8> Calls;
-  // A stored module may use it in other ways, which are refused later.
+  // Stored modules may have other uses, which are diagnosed later.
   if (!F || !F->isDeclaration() || !findCalls(*F, Calls))
     return;
   for (CallInst *Call : Calls) {
@@ -230,15 +233,15 @@ static void retypePlaces(Module &M) {
         Text->getType(), Call->getFunctionType()->params(), /*isVarArg=*/false);
     Value *Found =
         B.CreateCall(Type, B.CreateBitCast(F, Type->getPointerTo()), Arguments);
-    replacePlace(*Call, Found);
+    replacePointer(*Call, Found);
   }
   F->removeDeadConstantUsers();
 }
 
 void KGPU::lowerClangFunctions(Module &M) {
   lowerIntrinsics(M);
-  retypePlaces(M);
+  fixMemchrTypes(M);
   lowerSamplers(M);
   lowerClangAtomics(M);
-  renameMathFunctions(M);
+  lowerMathIntrinsics(M);
 }

@@ -1,9 +1,9 @@
-//===- ClangFunctions.h - What Clang makes of its own functions -----------===//
+//===- ClangFunctions.h - Lower functions that Clang implements -----------===//
 //
-// Clang offers functions of its own in every language, and turns them into
-// intrinsics and instructions that the GPU's passes don't know. Here they
-// become instructions that those do know, or calls of OpenCL's built-in
-// functions, to be lowered in turn.
+// Clang has its own functions in every language (__builtin_ceilf,
+// __c11_atomic_fetch_add), and emits intrinsics and instructions for them that
+// the GPU's passes don't support. They are lowered to supported instructions,
+// or to calls of OpenCL's built-in functions, which are lowered afterwards.
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,13 +19,13 @@ namespace KGPU {
 
 void lowerClangFunctions(Module &M);
 
-/// Where the arguments of some calls have other types, such as pointers into
-/// another address space, Clang casts the function. False if \p F has uses that
-/// are no calls.
+/// Collects the calls of \p F, also those through a cast of the function, which
+/// Clang emits if argument types differ, for instance in the address space.
+/// Returns false if \p F has other uses.
 bool findCalls(Function &F, SmallVectorImpl<CallInst *> &Calls);
 
-/// A pointer of type \p To that leads where \p Pointer does. Also for constant
-/// memory, which IR can't cast from or to.
+/// Casts \p Pointer to type \p To. Also supports constant memory, which IR
+/// can't cast to or from other address spaces.
 Value *castPointer(IRBuilder<> &B, Value *Pointer, Type *To);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- ForeignCalls.cpp - Functions that other front ends leave undefined -===//
+//===- ForeignCalls.cpp - Resolve calls of other front ends ---------------===//
 
 #include "Builtins/Foreign/ForeignCalls.h"
 #include "Builtins/BuiltinTypes.h"
@@ -20,9 +20,10 @@ using clang::BuiltinFunction;
 using clang::BuiltinPointer;
 using clang::BuiltinTypeCode;
 
-/// Front ends disagree about qualifiers, about the spaces of some pointers, and
-/// about the sign of what is added to an atomic object.
-enum class Match { Exact, OfAnySign, OfAnySpace };
+/// How strictly the types of an overload are compared. Front ends mangle some
+/// functions with other address spaces, and atomics with another signedness of
+/// the operand.
+enum class Match { Exact, IgnoreSign, IgnoreAddressSpace };
 
 static bool isPointer(const BuiltinTypeCode &T) {
   return T.Pointer != BuiltinPointer::None;
@@ -39,24 +40,25 @@ static BuiltinElement withoutSign(BuiltinElement Element) {
   }
 }
 
-static bool agree(const BuiltinTypeCode &Own, const BuiltinTypeCode &Foreign,
-                  bool Is64Bit, Match Wanted) {
-  BuiltinElement Element = Own.Element, Other = Foreign.Element;
+static bool isSameType(const BuiltinTypeCode &Ours,
+                       const BuiltinTypeCode &Foreign, bool Is64Bit,
+                       Match Wanted) {
+  BuiltinElement Element = Ours.Element, Other = Foreign.Element;
   if (Element == BuiltinElement::SizeT)
     Element = Is64Bit ? BuiltinElement::Ulong : BuiltinElement::Uint;
-  if (Wanted == Match::OfAnySign && !isPointer(Own)) {
+  if (Wanted == Match::IgnoreSign && !isPointer(Ours)) {
     Element = withoutSign(Element);
     Other = withoutSign(Other);
   }
-  return Element == Other && Own.Width == Foreign.Width &&
-         Own.Atomic == Foreign.Atomic &&
-         (Own.Pointer == Foreign.Pointer ||
-          (Wanted == Match::OfAnySpace && isPointer(Own) &&
+  return Element == Other && Ours.Width == Foreign.Width &&
+         Ours.Atomic == Foreign.Atomic &&
+         (Ours.Pointer == Foreign.Pointer ||
+          (Wanted == Match::IgnoreAddressSpace && isPointer(Ours) &&
            isPointer(Foreign)));
 }
 
 static const BuiltinFunction *findBuiltin(const Function &F, bool Is64Bit) {
-  // Functions without overloads have their plain names.
+  // Variadic functions have no overloads, and aren't mangled.
   if (F.isVarArg())
     if (const auto *Family = clang::findBuiltinFamily(F.getName()))
       return &Family->getFunctions(Is64Bit).front();
@@ -65,21 +67,22 @@ static const BuiltinFunction *findBuiltin(const Function &F, bool Is64Bit) {
       Name.IsKnown ? clang::findBuiltinFamily(Name.Base) : nullptr;
   if (!Family)
     return nullptr;
-  for (Match Wanted : {Match::Exact, Match::OfAnySign, Match::OfAnySpace})
+  for (Match Wanted :
+       {Match::Exact, Match::IgnoreSign, Match::IgnoreAddressSpace})
     for (const BuiltinFunction &F : Family->getFunctions(Is64Bit)) {
       unsigned N = 0;
       if (F.NumParams == Name.Parameters.size() &&
           all_of(Name.Parameters, [&](const BuiltinTypeCode &Type) {
-            return agree(F.getParamType(N++), Type, Is64Bit, Wanted);
+            return isSameType(F.getParamType(N++), Type, Is64Bit, Wanted);
           }))
         return &F;
     }
   return nullptr;
 }
 
-/// Whether calls of the one function can be calls of the other, with casts of
-/// their pointers.
-static bool fits(const Function &From, const FunctionType &To) {
+/// Whether all uses of \p From are calls that a function of type \p To can
+/// replace, with casts of pointers.
+static bool canRedirect(const Function &From, const FunctionType &To) {
   const FunctionType &Type = *From.getFunctionType();
   return Type.getReturnType() == To.getReturnType() &&
          Type.getNumParams() == To.getNumParams() &&
@@ -100,14 +103,14 @@ static void redirectCalls(Function &From, Function &To) {
     auto *Call = cast<CallInst>(U);
     IRBuilder<> B(Call);
     for (const Argument &A : To.args()) {
-      Use &Given = Call->getArgOperandUse(A.getArgNo());
-      if (Given->getType() != A.getType())
-        Given = B.CreatePointerBitCastOrAddrSpaceCast(Given, A.getType());
+      Use &Arg = Call->getArgOperandUse(A.getArgNo());
+      if (Arg->getType() != A.getType())
+        Arg = B.CreatePointerBitCastOrAddrSpaceCast(Arg, A.getType());
     }
-    // Without doubles, printf takes a float as it is.
-    for (Use &More : drop_begin(Call->args(), To.arg_size()))
-      if (More->getType()->isDoubleTy())
-        More = B.CreateFPTrunc(More, B.getFloatTy());
+    // There is no double precision, so printf takes floats.
+    for (Use &VarArg : drop_begin(Call->args(), To.arg_size()))
+      if (VarArg->getType()->isDoubleTy())
+        VarArg = B.CreateFPTrunc(VarArg, B.getFloatTy());
     Call->setCalledFunction(&To);
   }
   From.eraseFromParent();
@@ -118,8 +121,9 @@ static bool isUndefined(const Function &F) {
          !clang::findBuiltinFunction(F.getName());
 }
 
-/// Gives kernels the parameters that the runtime passes; \p Node describes one.
-static MDNode *completeKernel(const MDNode &Node) {
+/// Lowers the parameters of the kernel that \p Node describes to those that the
+/// runtime passes. Returns the updated description.
+static MDNode *lowerKernel(const MDNode &Node) {
   SmallVector<Metadata *, 8> Parts(Node.op_begin(), Node.op_end());
   auto *Old = mdconst::dyn_extract_or_null<Function>(Parts[0]);
   if (!Old)
@@ -140,32 +144,33 @@ static MDNode *completeKernel(const MDNode &Node) {
   return MDNode::get(Node.getContext(), Parts);
 }
 
-static void completeKernels(Module &M) {
+static void lowerKernels(Module &M) {
   NamedMDNode *List = M.getNamedMetadata("opencl.kernels");
   if (!List)
     return;
   const SmallVector<MDNode *, 8> Kernels(List->operands());
   SmallVector<MDNode *, 8> Complete;
   for (const MDNode *Node : Kernels)
-    Complete.push_back(completeKernel(*Node));
+    Complete.push_back(lowerKernel(*Node));
   List->clearOperands();
   for (MDNode *Node : Complete)
     List->addOperand(Node);
 }
 
 void KGPU::resolveBuiltinCalls(Module &M) {
-  completeKernels(M);
+  lowerKernels(M);
   const bool Is64Bit = M.getDataLayout().getPointerSize(GLOBAL_ADDR_SPACE) == 8;
   for (Function &F : make_early_inc_range(M)) {
     if (!isUndefined(F))
       continue;
-    const BuiltinFunction *Own = findBuiltin(F, Is64Bit);
-    if (Own && fits(F, *getBuiltinType(M, *Own)))
-      redirectCalls(F, *declareBuiltin(M, *Own));
+    const BuiltinFunction *Builtin = findBuiltin(F, Is64Bit);
+    if (Builtin && canRedirect(F, *getBuiltinType(M, *Builtin)))
+      redirectCalls(F, *declareBuiltin(M, *Builtin));
   }
 }
 
-/// The function of OpenCL C that does what one of C's for floats does.
+/// Returns the built-in function for a float function of C's math library, such
+/// as tan for tanf. Returns null if there is none.
 static const BuiltinFunction *findCFunction(Module &M, const Function &F) {
   StringRef Name = F.getName();
   const clang::BuiltinFamily *Family =
@@ -179,12 +184,13 @@ static const BuiltinFunction *findCFunction(Module &M, const Function &F) {
   return nullptr;
 }
 
-/// The routine that \p F names, which some source has declared.
+/// Returns the runtime routine with the name of \p F, which the program
+/// declares. Returns null if there is none.
 static const BuiltinFunction *findRoutine(Module &M, const Function &F) {
   if (const BuiltinFunction *Known = clang::findBuiltinFunction(
           F.getFnAttribute(clang::BuiltinNameAttribute).getValueAsString()))
     return Known;
-  // Other front ends don't say which one.
+  // Other front ends don't add the attribute.
   const clang::BuiltinFamily *Family =
       clang::isNameOfRoutine(F.getName())
           ? clang::findBuiltinFamily(F.getName())
@@ -198,50 +204,52 @@ static const BuiltinFunction *findRoutine(Module &M, const Function &F) {
 }
 
 namespace {
-/// A function of C's for text, and the library's own. Texts come first, then
-/// numbers.
-struct TextFunction {
-  StringLiteral Name, Own;
-  unsigned NumTexts, NumNumbers;
-  unsigned ResultBits; ///< 0: a place in the text
+/// A string function of the C library, and the function of ours that implements
+/// it. The first arguments are pointers, the others integers.
+struct StringFunction {
+  StringLiteral Name, LibraryName;
+  unsigned NumPointers, NumIntegers;
+  unsigned ResultBits; ///< 0: a pointer into the string
 };
 } // namespace
 
-static constexpr TextFunction TextFunctions[] = {
+static constexpr StringFunction StringFunctions[] = {
     {"memcmp", "__c_memcmp", 2, 1, 32}, {"bcmp", "__c_memcmp", 2, 1, 32},
     {"strcmp", "__c_strcmp", 2, 0, 32}, {"strncmp", "__c_strncmp", 2, 1, 32},
     {"strlen", "__c_strlen", 1, 0, 64}, {"memchr", "__c_memchr", 1, 2, 0},
 };
 
-static bool isCallOf(const TextFunction &Known, const CallInst &Call) {
-  const auto IsGood = [&](const Use &Argument) {
-    return Call.getArgOperandNo(&Argument) < Known.NumTexts
+static bool isCallOf(const StringFunction &Known, const CallInst &Call) {
+  const auto IsExpected = [&](const Use &Argument) {
+    return Call.getArgOperandNo(&Argument) < Known.NumPointers
                ? Argument->getType()->isPointerTy()
                : Argument->getType()->isIntegerTy();
   };
-  return Call.arg_size() == Known.NumTexts + Known.NumNumbers &&
+  return Call.arg_size() == Known.NumPointers + Known.NumIntegers &&
          (Known.ResultBits ? Call.getType()->isIntegerTy()
                            : Call.getType()->isPointerTy()) &&
-         all_of(Call.args(), IsGood);
+         all_of(Call.args(), IsExpected);
 }
 
-/// Each form of a program has pointers and sizes of its own.
-static bool replaceTextFunction(Function &F) {
-  const auto *Known = find_if(TextFunctions, [&](const TextFunction &Function) {
-    return Function.Name == F.getName();
-  });
+/// Converts the arguments: the widths of pointers and sizes depend on the
+/// program, but not in the library.
+static bool replaceStringFunction(Function &F) {
+  const auto *Known =
+      find_if(StringFunctions, [&](const StringFunction &Function) {
+        return Function.Name == F.getName();
+      });
   SmallVector<CallInst *, 8> Calls;
-  if (Known == std::end(TextFunctions) || !findCalls(F, Calls) ||
+  if (Known == std::end(StringFunctions) || !findCalls(F, Calls) ||
       !all_of(Calls, [&](CallInst *Call) { return isCallOf(*Known, *Call); }))
     return false;
 
   IRBuilder<> B(F.getContext());
   Type *Text = B.getInt8PtrTy(GENERIC_ADDR_SPACE);
-  SmallVector<Type *, 3> Types(Known->NumTexts, Text);
-  Types.append(Known->NumNumbers, B.getInt64Ty());
+  SmallVector<Type *, 3> Types(Known->NumPointers, Text);
+  Types.append(Known->NumIntegers, B.getInt64Ty());
   Type *Result = Known->ResultBits ? B.getIntNTy(Known->ResultBits) : Text;
-  const FunctionCallee Own = F.getParent()->getOrInsertFunction(
-      Known->Own, FunctionType::get(Result, Types, false));
+  const FunctionCallee Replacement = F.getParent()->getOrInsertFunction(
+      Known->LibraryName, FunctionType::get(Result, Types, false));
   const auto Convert = [&](Value *V, Type *To) {
     return V->getType()->isPointerTy() ? castPointer(B, V, To)
                                        : B.CreateZExtOrTrunc(V, To);
@@ -252,7 +260,7 @@ static bool replaceTextFunction(Function &F) {
     for (const auto [V, Ty] : zip(Call->args(), Types))
       Arguments.push_back(Convert(V, Ty));
     Call->replaceAllUsesWith(
-        Convert(B.CreateCall(Own, Arguments), Call->getType()));
+        Convert(B.CreateCall(Replacement, Arguments), Call->getType()));
     Call->eraseFromParent();
   }
   F.removeDeadConstantUsers();
@@ -270,8 +278,8 @@ bool KGPU::resolveKnownNames(Module &M) {
       const BuiltinFunction *Same = findCFunction(M, F);
       if (!Same)
         Same = findRoutine(M, F);
-      // With the types of F: in some forms of a program, sizes are wider than
-      // pointers.
+      // Declared with the type of F, since size_t is wider than pointers in
+      // some programs.
       if (Same)
         Known = dyn_cast<Function>(
             M.getOrInsertFunction(Same->getName(), F.getFunctionType())
@@ -281,7 +289,7 @@ bool KGPU::resolveKnownNames(Module &M) {
     if (Known) {
       F.replaceAllUsesWith(Known);
       F.eraseFromParent();
-    } else if (replaceTextFunction(F)) {
+    } else if (replaceStringFunction(F)) {
       CallsBuiltins = true;
     }
   }

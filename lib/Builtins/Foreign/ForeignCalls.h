@@ -1,4 +1,4 @@
-//===- ForeignCalls.h - Functions that other front ends leave undefined ---===//
+//===- ForeignCalls.h - Resolve calls of other front ends -------*- C++ -*-===//
 
 #ifndef KCLC_BUILTINS_FOREIGN_FOREIGNCALLS_H
 #define KCLC_BUILTINS_FOREIGN_FOREIGNCALLS_H
@@ -8,15 +8,15 @@ class Module;
 
 namespace KGPU {
 
-/// Modules that other front ends made call built-in functions by names of their
-/// own, such as _Z3sinf. Afterwards they have those of our front end, and
-/// lowerBuiltins() knows them. Kernels get the parameters that the runtime
-/// passes.
+/// Replaces built-in functions with foreign names, such as _Z3sinf, by those
+/// that lowerBuiltins() supports: modules of other front ends have different
+/// mangling and address spaces. Also lowers the parameters of kernels to those
+/// that the runtime passes.
 void resolveBuiltinCalls(Module &M);
 
-/// Gives functions that nobody has defined in a program the meaning that their
-/// names have: of C's library, which Clang calls for __builtin_tanf, and of
-/// intrinsics. True if lowerBuiltins() has to follow.
+/// Resolves undefined functions with known names: those of the C library, which
+/// Clang calls for __builtin_tanf, runtime routines, and intrinsics. Returns
+/// true if lowerBuiltins() has to run again.
 bool resolveKnownNames(Module &M);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- IntrinsicNames.cpp - Intrinsics that programs call by name ---------===//
+//===- IntrinsicNames.cpp - Functions that are names of intrinsics --------===//
 
 #include "Builtins/Foreign/IntrinsicNames.h"
 #include "Builtins/Foreign/MangledTypes.h"
@@ -11,7 +11,7 @@ using clang::BuiltinElement;
 namespace {
 struct IntrinsicName {
   const char *Name;
-  /// For signed, unsigned and floating-point numbers; 0 where there is none.
+  /// Depends on the type of the first argument; 0 if there is no intrinsic.
   unsigned Signed, Unsigned, Float;
 };
 } // namespace
@@ -85,7 +85,7 @@ static constexpr IntrinsicName Names[] = {
     SAME("__kgpu_with_fp16_denorm_support", kgpu_with_fp16_denorm_support),
 };
 
-/// The names of conversions say from what to what: f16_2_s32.
+/// Conversions have the types in their names: __kstr_cl_f16_2_s32.
 static unsigned findConversion(StringRef Name) {
   if (!Name.consume_front("__kstr_cl_"))
     return 0;

@@ -1,8 +1,9 @@
-//===- IntrinsicNames.h - Intrinsics that programs call by name -----------===//
+//===- IntrinsicNames.h - Functions that are names of intrinsics ----------===//
 //
-// A program that declares one of these functions, and gives it no body, means
-// an intrinsic. A function of its own, in whatever source, keeps its meaning:
-// the names count only when all inputs of a link are together.
+// A program can call some intrinsics by declaring a function with a certain
+// name, such as __rcp. If it defines the function, in any of its sources, that
+// definition is used instead. So these names can only be resolved when all
+// inputs of a link are merged.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,7 +16,8 @@ class FunctionType;
 
 namespace KGPU {
 
-/// The intrinsic that \p F names; null if there is none of \p Type.
+/// Returns the declaration of the intrinsic with the name of \p F, or null if
+/// there is none of type \p Type.
 Function *findNamedIntrinsic(const Function &F, const FunctionType &Type);
 
 } // namespace KGPU

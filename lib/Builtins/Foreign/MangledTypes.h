@@ -1,7 +1,8 @@
-//===- MangledTypes.h - What a function's name says of its types ----------===//
+//===- MangledTypes.h - Demangle names of built-in functions ----*- C++ -*-===//
 //
-// Front ends spell one and the same overload in several ways: they differ in
-// address spaces, in the names of OpenCL's objects, and in what S_ refers to.
+// Front ends mangle the same overload differently: they differ in address
+// spaces, in the names of OpenCL's opaque types, and in what the substitutions
+// S_ and S0_ refer to.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,9 +16,9 @@ namespace llvm {
 namespace KGPU {
 
 struct MangledName {
-  StringRef Base; ///< The whole name if it is not mangled.
+  StringRef Base; ///< The full name if it isn't mangled.
   SmallVector<clang::BuiltinTypeCode, 4> Parameters;
-  /// Whether every parameter has a type that OpenCL C knows.
+  /// Whether all parameters have types of OpenCL C.
   bool IsKnown = false;
 
   explicit MangledName(StringRef Name);

@@ -1,4 +1,4 @@
-//===- BuiltinLibrary.cpp - Bodies of built-in functions ------------------===//
+//===- BuiltinLibrary.cpp - Link bodies of built-in functions -------------===//
 
 #include "Builtins/Library/BuiltinLibrary.h"
 #include "FrontEnd/Language/BuiltinTable.h"
@@ -21,7 +21,7 @@ struct Entry {
   const char *Name;
   struct {
     uint32_t Offset, Size;
-  } Modules[2]; ///< Of 32-bit and 64-bit programs.
+  } Modules[2]; ///< For 32-bit and 64-bit programs.
 };
 #include "BuiltinLibrary.inc"
 } // namespace
@@ -47,8 +47,9 @@ static std::unique_ptr<Module> read(const Entry &Function, const Module &Into) {
   return std::move(*Result);
 }
 
-/// The bodies have been optimised already. As functions of their own they would
-/// go through all passes once more before the inliner takes them.
+/// Inlines bodies with a single call. They have been optimised when the library
+/// was built; as separate functions, they would run through all passes again
+/// until LLVM's inliner.
 static void inlineCalledOnce(ArrayRef<Function *> Bodies) {
   for (Function *F : Bodies) {
     auto *Call = F->hasOneUse() ? dyn_cast<CallBase>(F->user_back()) : nullptr;
@@ -89,7 +90,7 @@ void KGPU::linkBuiltinLibrary(Module &M) {
     if (Linker.linkInModule(std::move(Body)))
       KCLC_UNREACHABLE("a built-in function does not fit its declaration");
     Bodies.push_back(M.getFunction(Next.Name));
-    // Several sources may bring the same one.
+    // Several modules of a program may contain the same function.
     Bodies.back()->setLinkage(KeepBodies ? GlobalValue::WeakODRLinkage
                                          : GlobalValue::InternalLinkage);
   }
