@@ -480,7 +480,7 @@ void DeviceEnqueue::lowerEnqueue(CallInst &Call) {
       M.getOrInsertFunction("__enqueue_kernel",
                             FunctionType::get(B.getInt32Ty(), Types, false)),
       Operands);
-  // Error codes are only returned with debug information, and else 1.
+  // Without debug information, all errors return 1.
   if (!M.getNamedMetadata("llvm.dbg.cu"))
     Result = B.CreateZExt(B.CreateIsNotNull(Result), B.getInt32Ty());
   Call.replaceAllUsesWith(Result);

@@ -20,8 +20,8 @@ void KGPU::markExactChoice(const BuiltinCall &C, CallInst &MinMax) {
 }
 
 /// The instruction returns the first of two equal operands, and compares
-/// denormals as zeros. A constant zero has to be first: it is a correct result
-/// for every denormal, but not the reverse.
+/// denormals as zeros. So a constant zero comes first: it is a valid result for
+/// every denormal.
 Value *KGPU::createMinMax(const BuiltinCall &C, unsigned Id, Value *X,
                           Value *Y) {
   if (match(Y, m_AnyZeroFP()))

@@ -5,8 +5,7 @@
 // that. Most library functions are scalar and called for each element of a
 // vector:
 //
-//   half2 atan(half2)  ->  fpext, two calls of float __fast_atan(float),
-//   fptrunc
+//   half2 atan(half2)  ->  fpext, two calls of __fast_atan, fptrunc
 //
 // Functions marked "whole" in tables/builtins.txt take vectors. Powers with a
 // small constant exponent become multiplications.
@@ -50,8 +49,8 @@ static std::string getLibraryName(StringRef Family, const BuiltinCall &C,
   return Result;
 }
 
-/// Returns the name of the library function that takes the vectors of \p
-/// Function as they are: its own name, with float instead of half.
+/// Returns the name of the library function that takes the vectors of
+/// \p Function as they are: its own name, with float instead of half.
 static std::string getVectorName(const clang::BuiltinFunction &Function) {
   const StringRef Family = Function.getFamilyName();
   const auto [Prefix, Types] = Function.getName().split(Family);

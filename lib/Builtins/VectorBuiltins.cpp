@@ -101,8 +101,8 @@ static Value *emitPrefetch(const BuiltinCall &C) {
 // Shuffles
 //===----------------------------------------------------------------------===//
 
-/// Uses only the lowest bits of a mask element, as many as an index into \p
-/// Source has.
+/// Uses only the lowest bits of a mask element, as many as an index into
+/// \p Source has.
 static Value *shuffle(const BuiltinCall &C, Value *Source, Value *Mask) {
   IRBuilder<> &B = C.B;
   const unsigned Elements = getCount(Source->getType());

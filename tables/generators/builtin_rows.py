@@ -1,6 +1,6 @@
-"""Reading builtins.txt: table() gives one row for each function that its families stand for.
+"""Parses builtins.txt: table() returns a row for each overload of its families.
 
-The catalogue explains the notation.
+The head of that file explains the notation.
 """
 import itertools
 import re

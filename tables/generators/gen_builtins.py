@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""builtins.txt -> BuiltinTables.inc: the built-in functions as constant arrays without a single pointer, so that loading
-the library costs nothing for them."""
+"""builtins.txt -> BuiltinTables.inc: the built-in functions as constant arrays. These contain no pointers, so that they
+need no relocations when the library is loaded."""
 import sys
 from builtin_rows import VARIADIC, split_vector, table
 

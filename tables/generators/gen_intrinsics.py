@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""intrinsics.txt -> IntrinsicTables.inc: identifiers, arguments, names, prototypes and attributes."""
+"""intrinsics.txt -> IntrinsicTables.inc: IDs, argument indexes, names, prototypes and attributes."""
 import re
 import sys
 from rows import once, rows

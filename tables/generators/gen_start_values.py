@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""start-values.txt -> StartValues.inc: the values, their registers, and the fields that name them."""
+"""start-values.txt -> StartValues.inc: the values, their registers, and the fields of program objects that contain these."""
 import sys
 from rows import rows
 

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""symbols.txt -> Symbols.inc: names of the categories, and where their symbols are."""
+"""symbols.txt -> Symbols.inc: names of the categories, and the registers of their symbols."""
 import sys
 from rows import once, rows
 

@@ -1,8 +1,8 @@
-//===- AtomicRoutines.cl - Atomic operations that are told their size -----===//
+//===- AtomicRoutines.cl - Atomic functions with the size as an argument --===//
 //
-// Old code has these where the order or the scope is known only at run time.
-// They take the strongest of both. Objects have 4 or 8 bytes; results and
-// values go through pointers.
+// Old code calls these if the order or the scope isn't constant. They always
+// use the strongest order and scope. Objects have 4 or 8 bytes. Operands and
+// results are passed by address.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,7 +15,7 @@ static void fence(void) {
 
 #define RELAXED memory_order_relaxed, memory_scope_all_svm_devices
 
-/// Runs \p BODY with TYPE and ATOMIC as the object's size asks for.
+/// Executes \p BODY with TYPE and ATOMIC defined for the size of the object.
 #define FOR_SIZE(SPACE, BODY)                                                  \
   fence();                                                                     \
   if (size == 8) {                                                             \
@@ -32,7 +32,7 @@ static void fence(void) {
 #define OPERATIONS(SPACE, PREFIX)                                              \
   void PREFIX##load(uint size, volatile SPACE void *object, void *result,      \
                     int order, int scope) {                                    \
-    /* The fence has made room for what other devices wrote. */                \
+    /* The fence has made writes of other devices visible. */                  \
     FOR_SIZE(SPACE, *(TYPE *)result = atomic_load_explicit(                    \
                         ATOMIC, memory_order_relaxed, memory_scope_device));   \
   }                                                                            \
@@ -75,7 +75,8 @@ OPERATIONS(global, __sized_global_atomic_)
 OPERATIONS(local, __sized_local_atomic_)
 OPERATIONS(, __sized_atomic_)
 
-/// \p key counts add, sub, and, or, xor, max, min, inc and dec.
+/// \p key is the index of the operation in this list: add, sub, and, or, xor,
+/// max, min, inc, dec.
 #define FETCH(SPACE, PREFIX, KEY, CHAR, INT, LONG)                             \
   void PREFIX##KEY(uint size, volatile SPACE CHAR *object, CHAR *value,        \
                    CHAR *result, int key, int order, int scope) {              \

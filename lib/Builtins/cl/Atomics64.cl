@@ -1,14 +1,15 @@
-//===- Atomics64.cl - 64-bit atomics that a chip lacks --------------------===//
+//===- Atomics64.cl - Emulate 64-bit atomics ------------------------------===//
 //
-// Every chip can exchange and compare 64 bits in global memory. In local memory
-// a lock has to keep the others out. Nobody else sees private memory.
+// For chips without these instructions. All chips have a 64-bit
+// compare-exchange in global memory. Local memory needs a lock. Private memory
+// needs neither, since no other work-item can access it.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Library.h"
 #include "Locks.h"
 
-/// The functions give the old value of the object.
+/// The functions return the old value of the object.
 #define OPERATION(NAME, TYPE, NEW)                                             \
   TYPE __atomic64_##NAME##_local(volatile local TYPE *object, TYPE operand) {  \
     TYPE old;                                                                  \
@@ -26,7 +27,7 @@
       *object = NEW;                                                           \
       return old;                                                              \
     }                                                                          \
-    TYPE old = *far; /* if it is wrong, the exchange gives the right one */    \
+    TYPE old = *far; /* if it is torn, the exchange fails and corrects it */   \
     while (!atomic_compare_exchange_weak_explicit(                             \
         (volatile global atomic_##TYPE *)far, &old, NEW, memory_order_relaxed, \
         memory_order_relaxed))                                                 \

@@ -1,4 +1,4 @@
-//===- Copies.cl - Copies that a whole work-group makes -------------------===//
+//===- Copies.cl - Copies between local and global memory by work-groups --===//
 
 #include "Library.h"
 
@@ -7,8 +7,8 @@ static uint getGroupSize(void) {
          (uint)get_local_size(2);
 }
 
-// The work-items take turns with pieces of 16 bytes; the first one also copies
-// the few bytes that are left. The hardware wants to know the sizes beforehand.
+// Each work-item copies blocks of 16 bytes; the first one also copies the
+// remaining bytes. The instructions need constant sizes.
 #define COPY_REST(TRANSFER, PIECE)                                             \
   if (size & PIECE) {                                                          \
     TRANSFER(to, from, PIECE);                                                 \
@@ -32,7 +32,7 @@ static uint getGroupSize(void) {
 COPY(__copy_to_local, local, global, __kstr_internal_kgpu_g2l)
 COPY(__copy_to_global, global, local, __kstr_internal_kgpu_l2g)
 
-// The stride is that of the global side.
+// \p stride applies to global memory. Local memory is contiguous.
 #define STRIDED_COPY(BYTES, TYPE)                                              \
   void __strided_copy_to_local_##BYTES(local TYPE *to, global TYPE *from,      \
                                        uint count, uint stride) {              \

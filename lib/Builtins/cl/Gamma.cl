@@ -6,7 +6,7 @@
 // Error functions
 //===----------------------------------------------------------------------===//
 
-/// For -1 to 1.
+/// For x from -1 to 1.
 static float smallErf(float x) {
   const float s = x * x;
   float p = -0x1.f9363cp-16f;
@@ -19,7 +19,7 @@ static float smallErf(float x) {
   return x * p;
 }
 
-/// For 0.9 and larger: e^(-x^2) times a slow function.
+/// For x >= 0.9: e^(-x^2) times a function that varies slowly.
 static float largeErfc(float x) {
   const float u = (x - 2) * native_recip(x + 2);
   float p = -0x1.886d36p-10f;
@@ -50,7 +50,7 @@ LIBRARY float erfc(float x) {
 // Gamma functions
 //===----------------------------------------------------------------------===//
 
-/// For 0 to 1: the gamma function of 1 + x.
+/// Returns gamma(1 + x) for x from 0 to 1.
 static float gammaOfOnePlus(float x) {
   float p = 0x1.24502cp-5f;
   p = p * x - 0x1.89f1c6p-3f;
@@ -63,7 +63,7 @@ static float gammaOfOnePlus(float x) {
   return p * x + 0x1.fffffap-1f;
 }
 
-/// From 4 on the result is too small by 2^64.
+/// Returns gamma(x) for x > 0, divided by 2^64 if x >= 4.
 static float positiveGamma(float x) {
   if (x < 4) {
     const float whole = floor(x), rest = x - whole;
@@ -91,9 +91,9 @@ LIBRARY float tgamma(float x) {
   const float a = fabs(x), size = a > 43 ? INFINITY : positiveGamma(a);
   const float factor = a < 4 ? 1 : 0x1p64f;
   // gamma(-a) = -pi / (a sin(pi a) gamma(a))
-  const float mirrored = -M_PI_F * native_recip(sinpi(a)) *
+  const float reflected = -M_PI_F * native_recip(sinpi(a)) *
                          native_recip(a * size) * native_recip(factor);
-  return x > 0 ? size * factor : x == 0 ? native_recip(x) : floor(x) == x ? NAN : mirrored;
+  return x > 0 ? size * factor : x == 0 ? native_recip(x) : floor(x) == x ? NAN : reflected;
 }
 
 static float positiveLogGamma(float x) {
@@ -125,16 +125,16 @@ static float positiveLogGamma(float x) {
 
 static float logGamma(float x) {
   const float a = fabs(x), size = positiveLogGamma(a);
-  // The logarithm of the mirrored gamma function.
-  const float mirrored = log(M_PI_F * native_recip(a * fabs(sinpi(a)))) - size;
+  // The logarithm of the reflection formula.
+  const float reflected = log(M_PI_F * native_recip(a * fabs(sinpi(a)))) - size;
   const bool isPole = x <= 0 && floor(x) == x;
   // Next to zero both are -log(a), and the product underflows.
-  return isinf(a) || isPole ? INFINITY : x > -0x1p-30f ? size : mirrored;
+  return isinf(a) || isPole ? INFINITY : x > -0x1p-30f ? size : reflected;
 }
 
 LIBRARY float lgamma(float x) { return logGamma(x); }
 
-/// With the sign of the gamma function.
+/// Returns lgamma(x), and the sign of gamma(x).
 LIBRARY float2 __lgamma_r(float x) {
   const int sign = floor(x) == x && x <= 0             ? 0
                    : x < 0 && ((int)floor(x) & 1) != 0 ? -1

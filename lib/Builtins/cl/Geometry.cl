@@ -1,4 +1,4 @@
-//===- Geometry.cl - Lengths of vectors -----------------------------------===//
+//===- Geometry.cl - Length, distance and normalisation of vectors --------===//
 
 #include "Library.h"
 
@@ -27,7 +27,7 @@ static LIBRARY float getLargest(float4 x) {
       largest = 1;                                                             \
     }                                                                          \
     x *= getFactor(largest);                                                   \
-    /* The null vector stays; for others the least number makes no odds. */    \
+    /* FLT_MIN only changes the result for the zero vector. */                 \
     return x * native_rsqrt(dot(x, x) + FLT_MIN);                              \
   }
 

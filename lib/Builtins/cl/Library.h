@@ -1,11 +1,11 @@
-//===- Library.h - What the functions of the library share ----------------===//
+//===- Library.h - Helpers of the library's functions ---------------------===//
 //
-// The GPU has fast approximations of 1/x, sqrt, 2^x, log2 and the sine; they
-// are the native_ functions. It has no fused multiply-add, and denormals are
-// zeros. A function here reaches the accuracy of OpenCL's full profile with as
-// few instructions as that takes; polynomials are minimax fits.
+// The GPU has fast approximations of 1/x, sqrt, 2^x, log2, sin and cos, the
+// native_ functions. It has no fused multiply-add, and flushes denormals. The
+// library reaches the accuracy of OpenCL's full profile with as few
+// instructions as possible. Its polynomials are minimax approximations.
 //
-// A static function becomes part of every function that calls it.
+// Static functions are inlined into their callers.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,22 +20,24 @@ static float withSign(float magnitude, float sign) {
   return copysign(magnitude, sign);
 }
 
-/// 2^n for 2^n <= x < 2^(n+1).
+/// Returns the largest power of two up to \p x, which is positive.
 static float getPower(float x) { return as_float(as_uint(x) & 0x7f800000); }
 
-/// A power of two that takes \p x to 2 or more, but below 4. Zeros stay.
+/// Returns the power of two that scales \p x to at least 2, but below 4. Zeros
+/// remain zeros.
 static float getFactor(float x) {
   return as_float(0x7f800000 - max(as_uint(x) & 0x7f800000, 0x00800000u));
 }
 
 //===----------------------------------------------------------------------===//
-// Numbers as the sum of two, the second far smaller
+// Double-float arithmetic: values as the sum of a large and a small float
 //===----------------------------------------------------------------------===//
 
-/// The upper half of the digits; products of two such numbers are exact.
+/// Clears the lower half of the mantissa. Products of two such values are
+/// exact.
 static float upperHalf(float x) { return as_float(as_uint(x) & 0xfffff000); }
 
-/// \p larger + \p smaller without an error.
+/// Returns the sum and its rounding error (Fast2Sum).
 static float2 addExactly(float larger, float smaller) {
   const float sum = larger + smaller;
   return (float2)(sum, smaller - (sum - larger));

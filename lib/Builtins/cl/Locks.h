@@ -1,19 +1,20 @@
-//===- Locks.h - What only one work-item may do at a time -----------------===//
+//===- Locks.h - Spin locks and critical sections -------------------------===//
 //
-// The work-items of a sub-group run in step, so none of them may wait for
-// another: one takes the lock for all, and then they take turns.
+// The lanes of a wave execute together, so a lane that waits for another one
+// would block it. Instead, one lane acquires the lock for all of them, and they
+// execute the critical section one after the other.
 //
 //===----------------------------------------------------------------------===//
 
-/// Waits until nobody else has set the word at \p LOCK, and sets it.
-#define TAKE(LOCK)                                                             \
+/// Acquires a spin lock, a word that is 0 while the lock is free.
+#define ACQUIRE(LOCK)                                                          \
   while (atomic_cmpxchg(LOCK, 0, 1))                                           \
   __kstr_internal_sleep(500)
 
-/// The same of a word that the whole chip shares. Some chips see that it is
-/// free only when they have dropped their instruction cache; the others ignore
-/// that.
-static void takeFar(volatile global int *lock) {
+/// Acquires a lock that the whole chip shares. Some chips only see its release
+/// after they have invalidated the instruction cache; the others ignore that
+/// instruction.
+static void acquireGlobal(volatile global int *lock) {
   for (uint failures = 1; atomic_cmpxchg(lock, 0, 1); ++failures) {
     __kstr_internal_sleep(500);
     if (failures % 8 == 0)
@@ -21,16 +22,16 @@ static void takeFar(volatile global int *lock) {
   }
 }
 
-/// Some chips keep local memory in global memory, which needs it.
+/// For chips that keep local memory in global memory.
 static void fenceLocalMemory(void) {
   atomic_work_item_fence(CLK_LOCAL_MEM_FENCE, memory_order_acq_rel,
                          memory_scope_work_group);
 }
 
-/// Keeps other sub-groups of the work-group out.
+/// Acquires the lock of the work-group for the active lanes of this sub-group.
 static void lockWorkGroup(void) {
   volatile local int *lock = __kstr_internal_sp_atomic_lock_ptr();
-  TAKE(lock);
+  ACQUIRE(lock);
   fenceLocalMemory();
 }
 
@@ -39,9 +40,10 @@ static void unlockWorkGroup(void) {
   atomic_xchg((volatile local int *)__kstr_internal_sp_atomic_lock_ptr(), 0);
 }
 
-/// Runs \p BODY for each active work-item between \p LOCK and \p UNLOCK. All of
-/// them count the turns: a loop that each left after its own would have \p BODY
-/// moved behind it, where they meet again. Often there is only one.
+/// Executes \p BODY in one active lane after the other, between \p LOCK and
+/// \p UNLOCK. All lanes remain in the loop for all turns: if each left it after
+/// its own, \p BODY would be sunk to the exit, where they reconverge. Often
+/// only one lane is active, which needs no ballot.
 #define ONE_BY_ONE(LOCK, UNLOCK, BODY)                                         \
   do {                                                                         \
     const bool isLeader = sub_group_elect();                                   \

@@ -14,7 +14,7 @@ static float logNearOne(float f) {
   return f - (0.5f * s - s * f * p);
 }
 
-/// What is left of log(1 + f) = f - f^2/2 + f^3 p, for f from -0.3 to 0.42.
+/// Returns p in log(1 + f) = f - f^2/2 + f^3 p, for f from -0.3 to 0.42.
 static float logSeries(float f) {
   float p = 0x1.1ed494p-4f;
   p = p * f - 0x1.e7cbe6p-4f;
@@ -28,7 +28,7 @@ static float logSeries(float f) {
 }
 
 static float logOfOnePlus(float x) {
-  // 1 + x = 2^n * (1 + f) with f near 0. No digit of a small x is lost.
+  // 1 + x = 2^n * (1 + f) with f near 0. A small x keeps all of its digits.
   const float sum = 1 + x;
   const uint n = (as_uint(sum) - as_uint(0x1.6a09e6p-1f)) & 0xff800000;
   const float factor = as_float(as_uint(2.0f) - n);
@@ -36,6 +36,6 @@ static float logOfOnePlus(float x) {
   const float s = f * f;
   const float result =
       (float)((int)n >> 23) * Ln2 + (f - (0.5f * s - s * f * logSeries(f)));
-  const float rough = native_log2(sum); // right for 0, infinities and NaNs
+  const float rough = native_log2(sum); // correct for 0, infinities and NaNs
   return fabs(rough) <= 100 ? result : rough * Ln2;
 }

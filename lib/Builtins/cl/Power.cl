@@ -2,8 +2,8 @@
 
 #include "Power.h"
 
-/// x^y for x >= 0. For a zero and infinities the plain logarithm has the
-/// result, or the NaN that there is none.
+/// Returns x^y for x >= 0. The native logarithm is accurate enough to detect
+/// overflow and underflow, and the results for zeros, infinities and NaNs.
 static float positivePower(float x, float y) {
   const float rough = y * native_log2(x);
   const float2 exponent = multiply(preciseLog2(x), y);
@@ -29,7 +29,7 @@ LIBRARY float __cl_pow(float x, float y) {
 }
 
 LIBRARY float pown(float x, int n) {
-  // Only powers of numbers next to 1 need the digits that float has not.
+  // The float y may be rounded. The difference only matters for x near 1.
   const float y = (float)n, rest = (float)(n - (int)y);
   const float a = fabs(x), rough = y * native_log2(a);
   const float2 logarithm = preciseLog2(a);

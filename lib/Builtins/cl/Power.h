@@ -1,13 +1,13 @@
-//===- Power.h - Logarithm and exponential with more digits ---------------===//
+//===- Power.h - log2 and exp2 with extended precision --------------------===//
 //
-// An error of log2(x) grows with the exponent of a power, up to 128 times.
+// A power multiplies the error of log2(x) by its exponent, up to 128 times.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Logarithm.h"
 
-/// What is left of log2(1 + f) = Log2E * (f - f^2/2) + f^3 p, for f from -0.315
-/// to 0.37.
+/// Returns p in log2(1 + f) = Log2E * (f - f^2/2) + f^3 p, for f from -0.315 to
+/// 0.37.
 static float log2Series(float f) {
   float p = 0x1.0e220ep-3f;
   p = p * f - 0x1.73e94ep-3f;
@@ -20,9 +20,9 @@ static float log2Series(float f) {
   return p * f + 0x1.ec7092p-2f;
 }
 
-/// log2(x) of a positive number as a sum of two.
+/// Returns log2(x) for x > 0, as the sum of two floats.
 static float2 preciseLog2(float x) {
-  // x = 2^n * (1 + f). Only f^3 p has rounded digits: it is below 1/50.
+  // x = 2^n * (1 + f). Only f^3 p is rounded, and it is below 1/50.
   const uint n = (as_uint(x) - as_uint(0.685f)) & 0xff800000;
   const float f = as_float(as_uint(x) - n) - 1;
 
@@ -41,7 +41,7 @@ static float2 multiply(float2 x, float y) {
   return addExactly(product.x, product.y + x.y * y);
 }
 
-/// 2^(x + shift)
+/// Returns 2^(x + shift).
 static float preciseExp2(float2 x, float shift) {
   const float whole = clamp(floor(x.x) + shift, -127.0f, 127.0f);
   const float result =

@@ -1,8 +1,9 @@
-//===- PrintfRecords.cl - What old code prints by itself ------------------===//
+//===- PrintfRecords.cl - Write printf records for old code ---------------===//
 //
-// A record takes its place behind three words of the buffer: its capacity, the
-// bytes in use, and whether any record found no room. Each value is told where
-// it goes, and tells the next one; -1 is nowhere.
+// The buffer begins with three words: its capacity, the number of bytes in use,
+// and whether a record didn't fit. The records follow. Each function writes a
+// value at an offset, and returns the offset of the next value; -1 if the
+// record didn't fit.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,22 +15,22 @@ int _printf_acquire_buffer(global char *buffer, int size) {
   volatile global uint *head = (volatile global uint *)buffer;
   if (!buffer || head[IsFull])
     return -1;
-  const uint place = atomic_add(&head[InUse], (uint)size);
-  if (head[Capacity] >= place + size + 16)
-    return place;
+  const uint offset = atomic_add(&head[InUse], (uint)size);
+  if (head[Capacity] >= offset + size + 16)
+    return offset;
   head[IsFull] = 1;
   return -1;
 }
 
-/// Values need not be aligned there.
+/// Values aren't aligned in the buffer.
 #define WRITE(TYPE)                                                            \
-  int _printf_write_##TYPE##_value(global char *buffer, int place,             \
+  int _printf_write_##TYPE##_value(global char *buffer, int offset,            \
                                    TYPE value) {                               \
-    if (place < 0)                                                             \
-      return place;                                                            \
+    if (offset < 0)                                                            \
+      return offset;                                                           \
     _Pragma("nounroll") for (uint i = 0; i != sizeof(value); ++i)              \
-      buffer[4 * HeadWords + place + i] = ((private char *)&value)[i];         \
-    return place + sizeof(value);                                              \
+      buffer[4 * HeadWords + offset + i] = ((private char *)&value)[i];        \
+    return offset + sizeof(value);                                             \
   }
 #define WRITE_ALL(TYPE)                                                        \
   WRITE(TYPE)                                                                  \

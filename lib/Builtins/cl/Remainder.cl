@@ -1,4 +1,4 @@
-//===- Remainder.cl - Exact operations ------------------------------------===//
+//===- Remainder.cl - Remainders, fused multiply-add, 64-bit division -----===//
 
 #include "Library.h"
 
@@ -7,7 +7,7 @@
 //===----------------------------------------------------------------------===//
 
 struct Division {
-  uint divisor, rest; ///< In units of the divisor's last digit.
+  uint divisor, rest; ///< In units of the divisor's last place.
   uint quotient;      ///< Its lower bits.
 };
 
@@ -16,7 +16,7 @@ static uint getMantissa(float x) {
   return (as_uint(x) & 0x7fffff) | 0x800000;
 }
 
-/// For finite x >= y > 0. Each iteration finds up to twenty bits of the
+/// For finite x >= y > 0. Each iteration computes up to 20 bits of the
 /// quotient.
 static struct Division divide(float x, float y) {
   const uint divisor = getMantissa(y);
@@ -41,7 +41,7 @@ static struct Division divide(float x, float y) {
   }
 }
 
-/// \p digits in units of the last digit of \p y.
+/// Converts \p digits, in units of the last place of \p y, to a float.
 static float scale(uint digits, float y) {
   return (float)digits * 0x1p-23f * getPower(y);
 }
@@ -57,12 +57,13 @@ LIBRARY float fmod(float x, float y) {
   return a < b ? x : withSign(scale(divide(a, b).rest, b), x);
 }
 
-/// The remainder of the nearest quotient, and the quotient's lower bits.
+/// Returns the remainder for the quotient rounded to nearest, and the lower
+/// bits of that quotient.
 LIBRARY float2 __remquo(float x, float y) {
   const float a = fabs(x), b = fabs(y);
   if (!hasRemainder(x, y))
     return (float2)(NAN, 0);
-  if (a + a <= b) // The sum with 0 makes a zero of a denormal number.
+  if (a + a <= b) // Adding 0 flushes denormals.
     return (float2)(withSign(x + 0, x), 0);
 
   float rest = a - b;
@@ -80,7 +81,7 @@ LIBRARY float2 __remquo(float x, float y) {
 LIBRARY float remainder(float x, float y) { return __remquo(x, y).x; }
 
 //===----------------------------------------------------------------------===//
-// Multiply and add, rounded once
+// Fused multiply-add
 //===----------------------------------------------------------------------===//
 
 static float2 addAnyExactly(float x, float y) {
@@ -88,8 +89,8 @@ static float2 addAnyExactly(float x, float y) {
   return (float2)(sum, (x - (sum - other)) + (y - other));
 }
 
-/// The sum whose last digit is odd unless it is exact: rounding that to fewer
-/// digits gives the same as rounding the exact sum.
+/// Adds with rounding to odd: sets the last bit if the sum is inexact. Rounding
+/// the result to fewer bits then equals rounding the exact sum.
 static float addToOdd(float x, float y) {
   const float2 sum = addAnyExactly(x, y);
   const uint bits = as_uint(sum.x);
@@ -97,15 +98,16 @@ static float addToOdd(float x, float y) {
   return fabs(sum.y) > 0 ? as_float((bits - isTooLarge) | 1) : sum.x;
 }
 
-/// Rounds \p product + \p z once, if no part is too small or too large for it.
+/// Returns \p product + \p z, rounded once, unless a part of them overflows or
+/// underflows.
 static float addOnce(float2 product, float z) {
   const float2 low = addAnyExactly(z, product.y),
                high = addAnyExactly(product.x, low.x);
   return high.x + addToOdd(low.y, high.y);
 }
 
-/// Whether all digits of the product that can decide how the sum is rounded are
-/// there without scaling.
+/// Whether no scaling is needed, since all bits of the product that affect the
+/// rounding of the sum are representable.
 static bool hasOrdinarySum(float x, float y, float z) {
   return fmax(fabs(x), fabs(y)) <= 0x1p48f && fabs(z) >= 0x1p-30f &&
          fabs(z) <= 0x1p60f;
@@ -115,14 +117,15 @@ LIBRARY float __cl_fma(float x, float y, float z) {
   if (z == 0 || hasOrdinarySum(x, y, z))
     return z == 0 ? x * y + z : addOnce(multiplyExactly(x, y), z);
 
-  // The product as (1 to 2) * (1 to 2) * 2^exponent. A factor keeps its lower
-  // half from vanishing, and its upper half from overflowing before the sum.
+  // The product is (1 to 2) * (1 to 2) * 2^exponent. Scaling keeps its lower
+  // half from underflowing, and its upper half from overflowing before the
+  // addition.
   const int exponent = (int)(as_uint(x) >> 23 & 255) +
                        (int)(as_uint(y) >> 23 & 255) - 254;
   const int shift = exponent < -60 ? 80 : exponent > 100 ? -80 : 0;
   const uint power = max(exponent + shift, -80) + 127;
   float addend = z * native_exp2((float)shift);
-  // What is too small for a digit still decides about halves.
+  // Even the smallest addend decides how ties are rounded.
   if (exponent > 100 && fabs(addend) < 0x1p-60f)
     addend = withSign(0x1p-60f, z);
   const float2 product =
@@ -141,24 +144,24 @@ LIBRARY half __cl_fma(half x, half y, half z) {
 }
 
 //===----------------------------------------------------------------------===//
-// Division
+// 64-bit division
 //===----------------------------------------------------------------------===//
 
-/// Within two units of the last place.
+/// Converts \p x to a float, with an error of up to 2 ULP.
 static float estimate(ulong x) {
   return (float)(uint)(x >> 32) * 0x1p32f + (float)(uint)x;
 }
 
-static ulong divideLong(ulong x, ulong y, ulong *rest) {
-  // Most numbers are small, whatever their type.
+static ulong divide64(ulong x, ulong y, ulong *rest) {
+  // Most 64-bit integers have small values.
   if ((x | y) >> 32 == 0) {
     *rest = (uint)x % (uint)y;
     return (uint)x / (uint)y;
   }
   ulong quotient = 0;
   const float inverse = native_recip(estimate(y)) * 0x1.ffffe0p-1f;
-  // Never too large an estimate, so what is left stays positive. A divisor of
-  // zero must not keep the loop running.
+  // The estimate is never too large, so the remainder isn't negative. The loop
+  // must also terminate for a divisor of 0.
   const ulong largestRest = y - 1;
   while (x > largestRest) {
     const float size = estimate(x) * inverse;
@@ -174,20 +177,20 @@ static ulong divideLong(ulong x, ulong y, ulong *rest) {
 
 LIBRARY ulong __idiv(ulong x, ulong y) {
   ulong rest;
-  return divideLong(x, y, &rest);
+  return divide64(x, y, &rest);
 }
 LIBRARY ulong __irem(ulong x, ulong y) {
   ulong rest;
-  divideLong(x, y, &rest);
+  divide64(x, y, &rest);
   return rest;
 }
 LIBRARY long __idiv(long x, long y) {
   ulong rest;
-  const long size = divideLong(abs(x), abs(y), &rest);
+  const long size = divide64(abs(x), abs(y), &rest);
   return (x ^ y) < 0 ? -size : size;
 }
 LIBRARY long __irem(long x, long y) {
   ulong rest;
-  divideLong(abs(x), abs(y), &rest);
+  divide64(abs(x), abs(y), &rest);
   return x < 0 ? -(long)rest : (long)rest;
 }

@@ -1,4 +1,4 @@
-//===- Representation.cl - Fractions and exponents ------------------------===//
+//===- Representation.cl - frexp, ldexp, ilogb, logb and nextafter --------===//
 
 #include "Library.h"
 
@@ -8,13 +8,13 @@ static bool isOrdinary(float x) { return x != 0 && isfinite(x); }
 LIBRARY float2 __frexp(float x) {
   const float fraction = as_float((as_uint(x) & 0x807fffff) | 0x3f000000);
   return isOrdinary(x) ? (float2)(fraction, as_float(getExponent(x) - 126))
-                       : (float2)(x + x, 0); // A denormal number is a zero.
+                       : (float2)(x + x, 0); // Denormals are flushed.
 }
 
 static float powerOfTwo(int n) { return as_float((n + 127) << 23); }
 
-// Products round and end as the hardware does. One is enough for most numbers
-// that the program writes down.
+// Multiplications round, overflow and flush denormals like the hardware. With a
+// constant n, mostly one of them remains.
 LIBRARY float ldexp(float x, int n) {
   const int first = clamp(n, -126, 127), second = clamp(n, -252, 254),
             third = clamp(n, -255, 255);
@@ -34,7 +34,7 @@ LIBRARY float logb(float x) {
                        : fabs(x);
 }
 
-// Numbers of one sign are ordered like the integers with their bits.
+// Floats of the same sign are ordered like the integers with the same bits.
 #define NEXT_AFTER(FLOAT, INT, AS_FLOAT, AS_INT, LEAST)                        \
   LIBRARY FLOAT nextafter(FLOAT x, FLOAT y) {                                  \
     const INT away = (x > 0) == (y > x) ? 1 : -1;                              \
@@ -46,6 +46,6 @@ LIBRARY float logb(float x) {
                                                  : next;                       \
   }
 
-// Single precision has no denormals.
+// Denormals of single precision are flushed.
 NEXT_AFTER(float, int, as_float, as_int, 0x00800000)
 NEXT_AFTER(half, short, as_half, as_short, 1)

@@ -1,8 +1,9 @@
-//===- SoftFloats.cl - Single precision in integers -----------------------===//
+//===- SoftFloats.cl - Emulate single precision with integers -------------===//
 //
-// What the option replace-extra-flt-instrs calls in place of the GPU's own
-// arithmetic. Double precision has so many digits that rounding its results
-// once more gives the right ones; denormals stay.
+// The option replace-extra-flt-instrs replaces the GPU's own arithmetic with
+// calls of these functions. They compute in emulated double precision
+// (Doubles.cl), which is accurate enough that rounding twice returns the
+// correct result. Denormals are preserved.
 //
 //===----------------------------------------------------------------------===//
 
@@ -27,13 +28,13 @@ LIBRARY float __fmul(float x, float y) {
   return narrow(__fmul_Func(widen(x), widen(y)));
 }
 
-/// These have names of their own where a test wants to tell them apart.
+/// The same functions with separate names, which tests can distinguish.
 LIBRARY float __faddFPTest(float x, float y) { return __fadd(x, y); }
 LIBRARY float __fsubFPTest(float x, float y) { return __fsub(x, y); }
 LIBRARY float __fmulFPTest(float x, float y) { return __fmul(x, y); }
 
-/// \p predicate is LLVM's number: a bit for each outcome that it holds for. The
-/// symbol has the result's type in place of that.
+/// \p predicate is that of an LLVM fcmp, which has a bit for each outcome. The
+/// mangled name contains the type of the result instead of the predicate's.
 bool __fcmp(float x, float y, uint predicate) __asm__("_Z6__fcmpffb");
 bool __fcmp(float x, float y, uint predicate) {
   return __fcmp_Func(widen(x), widen(y)) & predicate;

@@ -1,13 +1,13 @@
-//===- Strings.cl - C's functions that look at text -----------------------===//
+//===- Strings.cl - String functions of the C library ---------------------===//
 //
-// What Clang calls for __builtin_memcmp and the like of it, where it doesn't
-// know the result itself.
+// Clang emits calls of these for __builtin_memcmp and similar functions, unless
+// it can fold them.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Library.h"
 
-/// Sizes have 64 bits in all forms of a program here.
+/// Sizes have 64 bits in 32-bit programs, too.
 int __c_memcmp(const uchar *a, const uchar *b, ulong count) {
   const size_t end = count;
   for (size_t i = 0; i != end; ++i)

@@ -1,10 +1,11 @@
-//===- build-library.cpp - Compiles the library of built-in functions -----===//
+//===- build-library.cpp - Compile the library of built-in functions ------===//
 //
 //   build-library OUTPUT FILE.cl...
 //
-// Runs when the compiler itself is built. Each function of the sources becomes
-// a module of its own, so that a program reads only what it calls. The output
-// has the modules of 32-bit and 64-bit programs; most are the same bytes.
+// Runs when the compiler itself is built. Each library function becomes a
+// separate module, so that a program only parses those that it calls. The
+// output contains bitcode for 32-bit and 64-bit programs, once if both are
+// equal.
 //
 //===----------------------------------------------------------------------===//
 
@@ -31,10 +32,11 @@
 
 using namespace llvm;
 
-/// Any chip with 32-bit and 64-bit programs; the library does not ask for more.
+/// The library doesn't depend on the chip. This one supports 32-bit and 64-bit
+/// programs.
 static constexpr unsigned Chip = 0x44021400;
 
-/// By name, the modules of 32-bit and of 64-bit programs.
+/// The bitcode of each function, for 32-bit and 64-bit programs.
 using Modules = std::map<std::string, std::array<SmallVector<char, 0>, 2>>;
 
 static void optimize(Module &M) {
@@ -46,7 +48,7 @@ static void optimize(Module &M) {
   FunctionAnalysisManager Functions;
   CGSCCAnalysisManager CallGraph;
   ModuleAnalysisManager Modules;
-  // The names of C's functions mean nothing here.
+  // The functions of the C library have no special meaning in OpenCL C.
   TargetLibraryInfoImpl Names(Triple(M.getTargetTriple()));
   Names.disableAllFunctions();
   Functions.registerPass([&] { return TargetLibraryAnalysis(Names); });
@@ -58,7 +60,7 @@ static void optimize(Module &M) {
   Builder.buildPerModuleDefaultPipeline(OptimizationLevel::O2).run(M, Modules);
 }
 
-/// Drops what only the whole program can say.
+/// Removes names, and properties that depend on the program.
 static void neutralize(Module &M) {
   M.setTargetTriple("");
   M.setDataLayout("");
@@ -92,7 +94,8 @@ static SmallVector<char, 0> write(const Module &M) {
   return Bytes;
 }
 
-/// \p F with the constants and static functions that it uses.
+/// Returns a module with \p F, and the constants and static functions that it
+/// uses.
 static std::unique_ptr<Module> extract(const Function &F) {
   ValueToValueMapTy Values;
   auto Result =
@@ -105,8 +108,9 @@ static std::unique_ptr<Module> extract(const Function &F) {
   return Result;
 }
 
-/// Whether programs call \p F, and not another function for each element.
-static bool isCalledWhole(const Function &F) {
+/// Whether calls are lowered to \p F. For functions with vectors, that needs
+/// the mark "whole"; else the scalar function is called for each element.
+static bool isCallable(const Function &F) {
   const clang::BuiltinFunction *Known = clang::findBuiltinFunction(F.getName());
   const auto IsVector = [](const Type *T) { return T->isVectorTy(); };
   return !Known || Known->Whole ||
@@ -136,7 +140,7 @@ static bool compile(StringRef File, bool Is64Bit, Modules &Result) {
       F.addFnAttr(Attribute::AlwaysInline);
   KGPU::lowerBuiltins(*M, {});
   optimize(*M);
-  // Programs link the library after they have replaced their own divisions.
+  // Programs link the library after this pass has run on them.
   legacy::PassManager Passes;
   Passes.add(createReplaceFDIVPass());
   Passes.run(*M);
@@ -146,7 +150,7 @@ static bool compile(StringRef File, bool Is64Bit, Modules &Result) {
   for (const Function &F : *M) {
     if (!F.hasExternalLinkage() || F.isDeclaration())
       continue;
-    if (!isCalledWhole(F)) {
+    if (!isCallable(F)) {
       errs() << File << ": " << F.getName()
              << " takes vectors: mark it as whole in tables/builtins.txt\n";
       return false;
