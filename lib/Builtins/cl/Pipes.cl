@@ -1,4 +1,4 @@
-//===- Pipes.cl - Pipes: ring buffers of packets --------------------------===//
+//===- Pipes.cl - Ring buffers of packets (pipes) -------------------------===//
 //
 // The ring follows a header of 16 bytes. A reservation returns the index of its
 // first packet. Packets are only passed on when the last open reservation is

@@ -1,6 +1,6 @@
-// The largest errors of the mathematical functions, against the double
-// precision of this machine. The limits are those of OpenCL's full profile, and
-// those that it has for relaxed mathematics.
+// Measures the largest errors of the mathematical functions, compared to the
+// host's double precision. The limits are those of OpenCL's full profile, and
+// of its relaxed math.
 
 #include "Arith/HalfFloat.h"
 #include "FloatModes.h"
@@ -15,14 +15,14 @@ using namespace llvm;
 namespace {
 
 struct MathFunction {
-  const char *Text; ///< In OpenCL C, of x and y.
+  const char *Text; ///< OpenCL C expression of x and y.
   double (*Exact)(double, double);
-  double Limit; ///< In units of the last place.
+  double Limit; ///< In ULP.
   double HalfLimit = 1;
-  double RelaxedLimit = 0; ///< 0 where there is none.
+  double RelaxedLimit = 0; ///< 0 if there is none.
 };
 
-// Half turns are reduced without an error.
+// The reduction of half turns is exact.
 double cospi(double x) {
   const double Rest = std::fabs(std::remainder(x, 2));
   return Rest < 0.25   ? std::cos(M_PI * Rest)
@@ -125,10 +125,10 @@ struct Format {
 };
 const Format Single = {"float", 24, -126, FLT_MAX},
              Half = {"half", 11, -14, 65504},
-             Relaxed = Single; ///< Without -0, NaN and what has no square.
+             Relaxed = Single; ///< Without -0, NaNs and large numbers.
 
-/// In units of the last place; denormals have that of the least number, and may
-/// be zeros.
+/// Returns the error in ULP, for denormals in that of the smallest normal
+/// number. They may be flushed to zero.
 double getError(const Format &Format, double Exact, double Computed) {
   if (std::isnan(Exact) || std::isnan(Computed))
     return std::isnan(Exact) && std::isnan(Computed) ? 0 : INFINITY;
@@ -202,11 +202,12 @@ private:
   float getModerate() {
     return std::ldexp(int32_t(Random()), -int(Random() % 32));
   }
-  /// With a power next to the largest or the smallest number.
+  /// Returns an exponent for which the power of \p X is near the largest or
+  /// smallest float.
   float getLargeExponent(float X) {
     return (120 + Random() * 0x1p-29) * (Random() & 1 ? 1 : -1) / std::log2(X);
   }
-  /// Any exponent of the format.
+  /// Returns a number with any exponent of the format.
   float getAny() {
     const int Least = &Format == &Relaxed ? -60 : Format.LeastExponent;
     return std::ldexp(1 + Random() * 0x1p-32,
@@ -275,7 +276,7 @@ TEST(Accuracy, RelaxedMath) {
   }
 }
 
-// Zeros that have a sign, as C and OpenCL ask for.
+// Signs of zeros that C and OpenCL specify.
 TEST(Accuracy, SignsOfZeros) {
   const HostProgram Program(
       "int f(float zero) {"
@@ -293,7 +294,7 @@ TEST(Accuracy, SignsOfZeros) {
   EXPECT_TRUE(Function(0));
 }
 
-// Where they are eighths of a turn, angles have no error.
+// Multiples of pi/4 are exact.
 TEST(Accuracy, EighthsOfTurns) {
   const HostProgram Program(
       "float f(float y, float x) { return atan2pi(y, x); }");
@@ -308,12 +309,12 @@ TEST(Accuracy, EighthsOfTurns) {
             << Y << ", " << Sign * X;
 }
 
-// Results next to the smallest number, and next to zeros of large arguments.
+// Results near the smallest number, and near 0 for large arguments.
 TEST(Accuracy, Edges) {
   const struct {
     const char *Text;
     double (*Exact)(double, double);
-    double First, Step; ///< Arguments are the numbers beside multiples.
+    double First, Step; ///< Tests floats after each multiple.
     int Count;
     double Limit;
   } Rows[] = {{"exp(x)", EXACT(std::exp(x)), -126 * M_LN2, 0, 1, 3},
@@ -337,7 +338,7 @@ TEST(Accuracy, Edges) {
   }
 }
 
-// Neither such a number itself nor what is made of its bits.
+// Denormal arguments are zeros, and so are denormal results.
 TEST(Accuracy, DenormalArguments) {
   const HostProgram Program(
       "int f(float x) {"

@@ -1,4 +1,4 @@
-// Functions of integers, against the same in wider integers of this machine.
+// Compares integer functions with wider integers of the host.
 
 #include "HostProgram.h"
 #include "llvm/ADT/Twine.h"
@@ -12,7 +12,7 @@ namespace {
 using Wide = __int128;
 
 struct IntegerFunction {
-  const char *Type, *Text; ///< OpenCL C, of x, y and z of that type.
+  const char *Type, *Text; ///< OpenCL C expression of x, y and z.
   Wide (*Exact)(Wide, Wide, Wide);
 };
 
@@ -66,7 +66,7 @@ const IntegerFunction Functions[] = {
     {"ulong", "convert_int_sat(x)", EXACT(clamp(x, 0, INT32_MAX))},
 };
 
-/// Numbers of all sizes, and those at the ends.
+/// Random integers of all magnitudes, including those near the limits.
 class Operands {
   std::mt19937_64 Random{1};
 

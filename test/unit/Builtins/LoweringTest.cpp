@@ -1,5 +1,5 @@
-// Every built-in function of the table, called with arguments that nothing can
-// fold, becomes valid IR without a call of a built-in function.
+// Lowers a call of every built-in function, with arguments that can't be
+// folded. The result must be valid IR without undefined functions.
 
 #include "Builtins/BuiltinLowering.h"
 #include "Builtins/BuiltinTypes.h"

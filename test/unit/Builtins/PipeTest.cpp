@@ -1,4 +1,4 @@
-// Pipes that the library manages in memory.
+// Pipes on chips without hardware pipes.
 
 #include "HostProgram.h"
 #include "gtest/gtest.h"
@@ -8,7 +8,7 @@ using namespace llvm;
 namespace {
 
 class Pipe : public testing::Test {
-  // What the compiler calls in place of the pipe functions.
+  // The compiler lowers pipe functions to calls of these.
   HostProgram Program{R"(
     int __pipe_transfer_one(int4, void *, uint, uint, uint, uint);
     int __pipe_reserve(int4, uint, uint, uint);

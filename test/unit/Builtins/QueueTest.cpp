@@ -1,4 +1,4 @@
-// What kernels that start others write for the runtime.
+// Commands, events and queries that kernels write for the runtime.
 
 #include "HostProgram.h"
 #include "llvm/ADT/ArrayRef.h"
@@ -53,13 +53,13 @@ TEST_F(Queue, GetsCommands) {
   EXPECT_EQ(
       Program.getFunction<int(void *, unsigned, int)>("start")(Data, 100, -5),
       2);
-  // The program's own event is complete; the other shows the command.
+  // The user event is complete; the other one is that of the command.
   const uint32_t Low = Address, High = Address >> 32;
   expect(Events, {40, 2, 0, 0, 0, 2, 3, 1});
   expect(Profiling, {40, 1, 0, 0, 1, 0, Low, High});
   expect(Commands, {40, 26, 0, 0, 26, Commands[5], 0x10000, 0x10001});
   expect(Commands + 8, {1, 100, 1, 1, 3, 0, 0, 16, 1, 1});
-  // The address, the value, a piece of local memory and its size.
+  // The address, the value, a local buffer and its size.
   expect(Commands + 18, {4, 36, 0, 8, Low, High, 4, -5u, 4, 0, 4, 32});
 }
 
@@ -67,7 +67,7 @@ TEST_F(Queue, RefusesWhatDoesNotFit) {
   uint32_t Data[2];
   const auto Start = Program.getFunction<int(void *, unsigned, int)>("start");
   EXPECT_EQ(Start(Data, 100, 0), 2);
-  EXPECT_EQ(Start(Data, 100, 0), 3); // No room for a second command.
+  EXPECT_EQ(Start(Data, 100, 0), 3); // No space for a second command.
   EXPECT_EQ(Commands[1], 26u);
   EXPECT_EQ(Start(Data, 0, 0), 3); // An empty range.
   EXPECT_EQ(Program.getFunction<int()>("none")(), 1);
@@ -87,7 +87,7 @@ TEST_F(Queue, ReadsTimesWhereTheRuntimeKeepsThem) {
   const uint64_t Times[] = {7ull << 32 | 5, 9};
   memcpy(Events + Place + 4, Times, sizeof(Times));
   Events[2] = Place;
-  Ask(Data, 1); // A runtime that knows nothing of the fourth word.
+  Ask(Data, 1); // Without the fourth word, there are no timestamps.
   EXPECT_EQ(Profiling[1], 1u);
   Events[3] = ~Place;
   Ask(Data, 0);

@@ -1,5 +1,5 @@
-// Values of built-in functions for constant arguments, folded with the GPU's
-// own arithmetic.
+// Results of built-in functions for constant arguments, which are folded with
+// the GPU's arithmetic.
 
 #include "Builtins/BuiltinLowering.h"
 #include "Chip/TargetFeatures.h"
