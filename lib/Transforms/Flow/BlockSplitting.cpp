@@ -1,8 +1,9 @@
-//===- BlockSplitting.cpp - Blocks of thousands of instructions -----------===//
+//===- BlockSplitting.cpp - Split blocks of thousands of instructions -----===//
 //
-// Passes that look at the neighbours of an instruction, or ask which of two
-// comes first, take the square of a block's length. Generated programs have
-// blocks that would take them minutes: these come in parts.
+// Splits basic blocks every 2,000 instructions, and merges them again after the
+// passes in between. Some of these take quadratic time in the length of a
+// block, since they compare adjacent instructions or query which of two comes
+// first: minutes for the blocks of some generated programs.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,7 +15,7 @@
 
 using namespace llvm;
 
-/// Metadata of the branches between parts.
+/// Metadata of the branches that splitting inserts.
 static constexpr char PartEnd[] = "kgpu.part.end";
 
 namespace {
@@ -37,19 +38,19 @@ public:
 
 } // namespace
 
-INITIALIZE_PASS(SplitLongBlocks, "kgpu-split-long-blocks",
-                "Parts of long blocks", false, false)
+INITIALIZE_PASS(SplitLongBlocks, "kgpu-split-long-blocks", "Split long blocks",
+                false, false)
 
 INITIALIZE_PASS(MergeSplitBlocks, "kgpu-merge-split-blocks",
-                "Joining of block parts", false, false)
+                "Merge split blocks", false, false)
 
 FunctionPass *llvm::createSplitLongBlocksPass() { return new SplitLongBlocks; }
 FunctionPass *llvm::createMergeSplitBlocksPass() {
   return new MergeSplitBlocks;
 }
 
-/// Where the parts of \p Block begin, but for the first. Variables have to stay
-/// in that.
+/// The first instructions of all parts of \p Block but the first one, which has
+/// to contain all allocas.
 static SmallVector<Instruction *, 0> getPartStarts(BasicBlock &Block) {
   constexpr unsigned Length = 2000;
   SmallVector<Instruction *, 0> Starts;
@@ -70,7 +71,7 @@ bool SplitLongBlocks::runOnFunction(Function &F) {
   bool Changed = false;
   for (BasicBlock &Block : make_early_inc_range(F)) {
     const auto Starts = getPartStarts(Block);
-    // From the end, so that every instruction moves once.
+    // From the end, so that each instruction moves only once.
     for (Instruction *Start : reverse(Starts)) {
       Block.splitBasicBlock(Start);
       Block.getTerminator()->setMetadata(PartEnd,
@@ -87,8 +88,8 @@ bool MergeSplitBlocks::runOnFunction(Function &F) {
     if (const Instruction *End = Block.getTerminator();
         End->hasMetadataOtherThanDebugLoc() && End->getMetadata(PartEnd))
       Parts.push_back(End->getSuccessor(0));
-  // From the start: a part moves into all before it, so that every instruction
-  // moves once.
+  // Merges each part into all before it, so that each instruction moves only
+  // once.
   for (BasicBlock *Part : Parts)
     MergeBlockIntoPredecessor(Part);
   return !Parts.empty();

@@ -1,9 +1,10 @@
-//===- BranchFusion.cpp - Branch fusion: arms that differ only in numbers -===//
+//===- BranchFusion.cpp - Merge arms that differ in operands --------------===//
 //
-// The lanes of a wave run the cases of a switch one after the other, or those
-// of a chain of tests, and wait wherever one decides by what it has read. Where
-// three or more only differ in numbers, such as the index of a load, they keep
-// the choice of these, and one does the work for all:
+// Merges arms of a switch or of nested branches that execute the same code with
+// other operands, such as the index of a load (branch fusion). A wave executes
+// divergent arms one after the other, and waits in each that branches on a
+// loaded value. Afterwards, each arm only computes the operands that differ,
+// and PHIs pass these to the common code:
 //
 //   left:                            left:
 //     %i = sub %x, 1                   %i = sub %x, 1
@@ -17,10 +18,11 @@
 //     br label %end                    ...
 //   end:                               br label %end
 //
-// Each lane reads and writes what it did before.
+// Only merges three arms or more, in kernels. They may contain control flow,
+// but no loops.
 //
-// Without this, a switch whose cases read different neighbours takes x 1.4 of
-// the slots.
+// Without this, a switch whose cases load different adjacent elements takes 1.4
+// times as many issue slots.
 //
 //===----------------------------------------------------------------------===//
 
@@ -65,55 +67,57 @@ public:
 
 char BranchFusion::ID;
 INITIALIZE_PASS_BEGIN(BranchFusion, "kgpu-branch-fusion",
-                      "Arms that do the same with other numbers", false, false)
+                      "Merge arms that differ in operands", false, false)
 INITIALIZE_PASS_DEPENDENCY(DominatorTreeWrapperPass)
 INITIALIZE_PASS_DEPENDENCY(LoopInfoWrapperPass)
 INITIALIZE_PASS_END(BranchFusion, "kgpu-branch-fusion",
-                    "Arms that do the same with other numbers", false, false)
+                    "Merge arms that differ in operands", false, false)
 
 FunctionPass *llvm::createBranchFusionPass() { return new BranchFusion; }
 
 namespace {
 
-/// Blocks, instructions or operands in the same place of all arms.
+/// Corresponding blocks, instructions or operands, one of each arm.
 using Row = SmallVector<Value *, 4>;
 
-/// Arms that begin in blocks without phis, and lead to the same blocks.
+/// Arms with the same successors, whose entries have no PHIs.
 class FusedArms {
 public:
-  explicit FusedArms(ArrayRef<BasicBlock *> Starts)
-      : Starts(Starts.begin(), Starts.end()) {}
+  explicit FusedArms(ArrayRef<BasicBlock *> Entries)
+      : Entries(Entries.begin(), Entries.end()) {}
 
-  /// Whether they are equal but for numbers. Has to be asked first.
+  /// Whether the arms differ only in operands. Has to be called first.
   bool match();
-  /// Whether lanes read apart from each other, and not one place for all.
-  bool readApart(const KGPU::Uniformity &Lanes) const;
-  /// Leaves the first one, and what the others need to choose their numbers.
-  void join(DomTreeUpdater &DTU, LoopInfo &LI);
+  /// Whether no load has a uniform address, which merging would make divergent.
+  bool haveDivergentLoads(const KGPU::Uniformity &Lanes) const;
+  /// Keeps the code of the first arm, and replaces operands that differ with
+  /// PHIs.
+  void merge(DomTreeUpdater &DTU, LoopInfo &LI);
 
 private:
-  bool matchSteps(const Row &Blocks);
-  bool matchEnds(const Row &Blocks);
-  bool matchOperands(const Row &Steps);
+  bool matchBodies(const Row &Blocks);
+  bool matchSuccessors(const Row &Blocks);
+  bool matchOperands(const Row &Insts);
   bool matchValues(Use &U, const Row &Values);
-  bool areEqual(const Row &Values);
-  bool choose(Use &U, const Row &Values);
-  bool isEarly(const Value *V, unsigned &Steps) const;
-  Value *cloneComputation(Value *V, Instruction &Before);
-  void createChoices(BasicBlock &Whole);
-  void removeOthers(ArrayRef<BasicBlock *> Rests, BasicBlock &Whole,
-                    DomTreeUpdater &DTU, LoopInfo &LI);
+  bool matchInstructions(const Row &Values);
+  bool addPhi(Use &U, const Row &Values);
+  bool canHoist(const Value *V, unsigned &Budget) const;
+  Value *cloneComputation(Value *V, Instruction &InsertPt);
+  void createPhis(BasicBlock &Merged);
+  void deleteOtherArms(ArrayRef<BasicBlock *> Bodies, BasicBlock &Merged,
+                       DomTreeUpdater &DTU, LoopInfo &LI);
 
-  SmallVector<BasicBlock *, 4> Starts;
-  /// By the block or instruction of the first arm. Empty for those that turned
-  /// out to differ.
-  MapVector<Value *, Row> Equal;
-  /// The numbers that differ, and where the first arm uses them.
-  SmallVector<std::pair<Row, SmallVector<Use *, 2>>, 4> Choices;
+  SmallVector<BasicBlock *, 4> Entries;
+  /// The rows by their block or instruction of the first arm; empty for
+  /// instructions that turned out not to match.
+  MapVector<Value *, Row> Rows;
+  /// Operands that differ, and their uses in the first arm.
+  SmallVector<std::pair<Row, SmallVector<Use *, 2>>, 4> PhiOperands;
   /// All blocks of all arms.
-  SmallPtrSet<const BasicBlock *, 16> Inside;
-  /// Blocks that more ways lead to than were found so far, with their number.
-  DenseMap<BasicBlock *, unsigned> Open;
+  SmallPtrSet<const BasicBlock *, 16> ArmBlocks;
+  /// Blocks of the first arm that have unmatched predecessors, with their
+  /// number.
+  DenseMap<BasicBlock *, unsigned> Unmatched;
   SmallVector<BasicBlock *, 4> Ready;
 };
 
@@ -127,51 +131,55 @@ static bool isSame(const Row &Values) {
   return all_of(drop_begin(Values), [&](Value *V) { return V == Values[0]; });
 }
 
-/// Whether \p I has to stay where it is in its arm.
-static bool isStep(const Instruction &I) {
+/// Whether \p I can't be speculated: its position in the arm is fixed.
+static bool isFixed(const Instruction &I) {
   return !KGPU::isSpeculatable(I) && !isa<DbgInfoIntrinsic>(I);
 }
 
-/// Private arrays have to keep constant indexes, and constants their registers.
-static bool isShared(const Instruction &Access) {
+/// Whether \p Access is to global or local memory. Elsewhere, a PHI as index
+/// costs more: private arrays are only promoted to registers with constant
+/// indexes, and constants only read from constant registers.
+static bool isGlobalOrLocal(const Instruction &Access) {
   const Value &Pointer = *getLoadStorePointerOperand(&Access);
   const unsigned Space = KGPU::getMemorySpace(
       *Access.getModule(), Pointer.getType()->getPointerAddressSpace());
   return Space == GLOBAL_ADDR_SPACE || Space == LOCAL_ADDR_SPACE;
 }
 
-/// Whether one \p Step may do the work of several.
-static bool isPlain(const Instruction &Step) {
-  switch (Step.getOpcode()) {
+/// Whether one copy of \p I can replace those of all arms.
+static bool canMerge(const Instruction &I) {
+  switch (I.getOpcode()) {
   case Instruction::Br:
-    return !Step.hasMetadataOtherThanDebugLoc();
+    return !I.hasMetadataOtherThanDebugLoc();
   case Instruction::Load:
-    return cast<LoadInst>(Step).isSimple() && isShared(Step);
+    return cast<LoadInst>(I).isSimple() && isGlobalOrLocal(I);
   case Instruction::Store:
-    return cast<StoreInst>(Step).isSimple() && isShared(Step);
+    return cast<StoreInst>(I).isSimple() && isGlobalOrLocal(I);
   default:
-    return isa<PHINode>(Step) || Step.isBinaryOp();
+    return isa<PHINode>(I) || I.isBinaryOp();
   }
 }
 
-static bool doSame(const Row &Steps) {
-  const auto *First = cast<Instruction>(Steps[0]);
-  return all_of(drop_begin(Steps), [&](const Value *V) {
+static bool haveSameOperation(const Row &Insts) {
+  const auto *First = cast<Instruction>(Insts[0]);
+  return all_of(drop_begin(Insts), [&](const Value *V) {
     const auto *Other = dyn_cast<Instruction>(V);
     return Other && Other->isSameOperationAs(
                         First, Instruction::CompareIgnoringAlignment);
   });
 }
 
-static Row getOperands(const Row &Steps, unsigned Number) {
+static Row getOperands(const Row &Insts, unsigned Number) {
   Row Values;
-  for (Value *Step : Steps)
-    Values.push_back(cast<Instruction>(Step)->getOperand(Number));
+  for (Value *I : Insts)
+    Values.push_back(cast<Instruction>(I)->getOperand(Number));
   return Values;
 }
 
-/// Whether operand \p Number of \p I may come from a variable at no cost.
-static bool mayVary(const Instruction &I, unsigned Number, const Row &Values) {
+/// Whether operand \p Number of \p I can be a PHI of \p Values without making
+/// \p I slower.
+static bool canReplaceWithPhi(const Instruction &I, unsigned Number,
+                              const Row &Values) {
   const bool HasConstant =
       any_of(Values, [](const Value *V) { return isa<Constant>(V); });
   if (HasConstant && (isa<CallBase>(I) || isa<ExtractElementInst>(I) ||
@@ -180,46 +188,47 @@ static bool mayVary(const Instruction &I, unsigned Number, const Row &Values) {
   return canReplaceOperandWithVariable(&I, Number);
 }
 
-bool FusedArms::isEarly(const Value *V, unsigned &Steps) const {
+bool FusedArms::canHoist(const Value *V, unsigned &Budget) const {
   const auto *I = dyn_cast<Instruction>(V);
-  if (!I || !Inside.count(I->getParent()))
+  if (!I || !ArmBlocks.count(I->getParent()))
     return true;
-  return Steps-- && KGPU::isSpeculatable(*I) &&
+  return Budget-- && KGPU::isSpeculatable(*I) &&
          all_of(I->operands(),
-                [&](const Value *Of) { return isEarly(Of, Steps); });
+                [&](const Value *Of) { return canHoist(Of, Budget); });
 }
 
-/// Lets the arms choose what the first one reads at \p U.
-bool FusedArms::choose(Use &U, const Row &Values) {
-  constexpr unsigned MostChoices = 8, MostSteps = 4;
+/// Replaces \p U, an operand in the first arm, with a PHI of \p Values when the
+/// arms are merged. Returns false if that isn't possible, or too expensive.
+bool FusedArms::addPhi(Use &U, const Row &Values) {
+  constexpr unsigned MaxPhis = 8, MaxHoisted = 4;
   if (U->getType()->isPointerTy() || !all_of(Values, [&](const Value *V) {
-        unsigned Steps = MostSteps;
-        return isEarly(V, Steps);
+        unsigned Budget = MaxHoisted;
+        return canHoist(V, Budget);
       }))
     return false;
-  auto Choice =
-      find_if(Choices, [&](const auto &C) { return C.first == Values; });
-  if (Choice == Choices.end()) {
-    if (Choices.size() == MostChoices)
+  auto Operand =
+      find_if(PhiOperands, [&](const auto &C) { return C.first == Values; });
+  if (Operand == PhiOperands.end()) {
+    if (PhiOperands.size() == MaxPhis)
       return false;
-    Choices.push_back({Values, {}});
-    Choice = &Choices.back();
+    PhiOperands.push_back({Values, {}});
+    Operand = &PhiOperands.back();
   }
-  Choice->second.push_back(&U);
+  Operand->second.push_back(&U);
   return true;
 }
 
-bool FusedArms::areEqual(const Row &Values) {
-  // Each may be one more call on the stack.
-  constexpr unsigned MostValues = 4096;
+bool FusedArms::matchInstructions(const Row &Values) {
+  // Limits the depth of the recursion.
+  constexpr unsigned MaxRows = 4096;
   auto *First = dyn_cast<Instruction>(Values[0]);
   if (!First)
     return false;
-  if (const auto Known = Equal.find(First); Known != Equal.end())
+  if (const auto Known = Rows.find(First); Known != Rows.end())
     return Known->second == Values;
-  const auto Blocks = Equal.find(First->getParent());
-  if (Blocks == Equal.end() || Equal.size() > MostValues || isStep(*First) ||
-      !doSame(Values))
+  const auto Blocks = Rows.find(First->getParent());
+  if (Blocks == Rows.end() || Rows.size() > MaxRows || isFixed(*First) ||
+      !haveSameOperation(Values))
     return false;
   for (const auto &[V, Block] : zip(Values, Blocks->second))
     if (cast<Instruction>(V)->getParent() != Block)
@@ -227,37 +236,37 @@ bool FusedArms::areEqual(const Row &Values) {
   unsigned Differences = 0;
   for (unsigned Number = 0; Number != First->getNumOperands(); ++Number)
     if (const Row Of = getOperands(Values, Number); !isSame(Of)) {
-      if (!mayVary(*First, Number, Of))
+      if (!canReplaceWithPhi(*First, Number, Of))
         return false;
       ++Differences;
     }
-  // One choice of the result is better than several of what it needs.
-  unsigned Steps = Differences;
+  // A PHI of the result is cheaper than several of its operands.
+  unsigned Budget = Differences;
   if (Differences > 1 && !First->getType()->isPointerTy() &&
-      isEarly(First, Steps))
+      canHoist(First, Budget))
     return false;
-  Equal[First] = Values;
+  Rows[First] = Values;
   if (matchOperands(Values))
     return true;
-  Equal[First].clear();
+  Rows[First].clear();
   return false;
 }
 
 bool FusedArms::matchValues(Use &U, const Row &Values) {
-  return isSame(Values) || areEqual(Values) || choose(U, Values);
+  return isSame(Values) || matchInstructions(Values) || addPhi(U, Values);
 }
 
-bool FusedArms::matchOperands(const Row &Steps) {
-  auto *First = cast<Instruction>(Steps[0]);
+bool FusedArms::matchOperands(const Row &Insts) {
+  auto *First = cast<Instruction>(Insts[0]);
   for (Use &U : First->operands()) {
     if (isa<BasicBlock>(U))
       continue;
-    Row Values = getOperands(Steps, U.getOperandNo());
+    Row Values = getOperands(Insts, U.getOperandNo());
     if (const auto *Phi = dyn_cast<PHINode>(First)) {
-      const Row &From = Equal.find(Phi->getIncomingBlock(U))->second;
-      for (unsigned Arm = 0; Arm != Steps.size(); ++Arm)
+      const Row &From = Rows.find(Phi->getIncomingBlock(U))->second;
+      for (unsigned Arm = 0; Arm != Insts.size(); ++Arm)
         Values[Arm] =
-            cast<PHINode>(Steps[Arm])
+            cast<PHINode>(Insts[Arm])
                 ->getIncomingValueForBlock(cast<BasicBlock>(From[Arm]));
     }
     if (!matchValues(U, Values))
@@ -266,22 +275,22 @@ bool FusedArms::matchOperands(const Row &Steps) {
   return true;
 }
 
-bool FusedArms::matchSteps(const Row &Blocks) {
+bool FusedArms::matchBodies(const Row &Blocks) {
   SmallVector<BasicBlock::iterator, 4> Next;
   for (Value *Block : Blocks)
     Next.push_back(cast<BasicBlock>(Block)->begin());
   for (;;) {
-    Row Steps;
+    Row Insts;
     for (BasicBlock::iterator &I : Next) {
-      while (!isStep(*I))
+      while (!isFixed(*I))
         ++I;
-      Steps.push_back(&*I);
+      Insts.push_back(&*I);
     }
-    const auto *First = cast<Instruction>(Steps[0]);
-    if (!isPlain(*First) || !doSame(Steps))
+    const auto *First = cast<Instruction>(Insts[0]);
+    if (!canMerge(*First) || !haveSameOperation(Insts))
       return false;
-    Equal[Steps[0]] = Steps;
-    if (!matchOperands(Steps))
+    Rows[Insts[0]] = Insts;
+    if (!matchOperands(Insts))
       return false;
     if (First->isTerminator())
       return true;
@@ -290,16 +299,17 @@ bool FusedArms::matchSteps(const Row &Blocks) {
   }
 }
 
-/// Compares where \p Blocks lead to.
-bool FusedArms::matchEnds(const Row &Blocks) {
+/// Matches the successors of \p Blocks.
+bool FusedArms::matchSuccessors(const Row &Blocks) {
   auto *First = cast<BasicBlock>(Blocks[0]);
   const Instruction *End = First->getTerminator();
-  for (unsigned Way = 0; Way != End->getNumSuccessors(); ++Way) {
+  for (unsigned Index = 0; Index != End->getNumSuccessors(); ++Index) {
     Row To;
     for (Value *Block : Blocks)
-      To.push_back(cast<BasicBlock>(Block)->getTerminator()->getSuccessor(Way));
+      To.push_back(
+          cast<BasicBlock>(Block)->getTerminator()->getSuccessor(Index));
     auto *Next = cast<BasicBlock>(To[0]);
-    if (is_contained(Starts, Next) || (Way && Next == End->getSuccessor(0)))
+    if (is_contained(Entries, Next) || (Index && Next == End->getSuccessor(0)))
       return false;
     if (isSame(To)) {
       for (PHINode &Phi : Next->phis()) {
@@ -313,40 +323,41 @@ bool FusedArms::matchEnds(const Row &Blocks) {
       }
       continue;
     }
-    const auto &[Known, IsNew] = Equal.insert({Next, To});
+    const auto &[Known, IsNew] = Rows.insert({Next, To});
     if (Known->second != To)
       return false;
     if (IsNew)
-      Open[Next] = pred_size(Next);
-    // Loops never come to this, nor blocks that others lead to.
-    if (--Open[Next])
+      Unmatched[Next] = pred_size(Next);
+    // Blocks of a loop never get here, nor those with predecessors outside of
+    // the arms.
+    if (--Unmatched[Next])
       continue;
     if (any_of(To, [&](Value *Block) {
           return pred_size(cast<BasicBlock>(Block)) != pred_size(Next);
         }))
       return false;
-    Open.erase(Next);
+    Unmatched.erase(Next);
     Ready.push_back(Next);
   }
   return true;
 }
 
 bool FusedArms::match() {
-  constexpr unsigned MostBlocks = 16;
-  Equal[Starts[0]] = Row(Starts.begin(), Starts.end());
-  Ready.push_back(Starts[0]);
+  constexpr unsigned MaxBlocks = 16;
+  Rows[Entries[0]] = Row(Entries.begin(), Entries.end());
+  Ready.push_back(Entries[0]);
   for (unsigned Count = 0; !Ready.empty(); ++Count) {
-    const Row Blocks = Equal.find(Ready.pop_back_val())->second;
+    const Row Blocks = Rows.find(Ready.pop_back_val())->second;
     for (Value *Block : Blocks)
-      Inside.insert(cast<BasicBlock>(Block));
-    if (Count == MostBlocks || !matchSteps(Blocks) || !matchEnds(Blocks))
+      ArmBlocks.insert(cast<BasicBlock>(Block));
+    if (Count == MaxBlocks || !matchBodies(Blocks) || !matchSuccessors(Blocks))
       return false;
   }
-  return Open.empty();
+  return Unmatched.empty();
 }
 
-bool FusedArms::readApart(const KGPU::Uniformity &Lanes) const {
-  return all_of(Equal, [&](const auto &Entry) {
+bool FusedArms::haveDivergentLoads(const KGPU::Uniformity &Lanes) const {
+  return all_of(Rows, [&](const auto &Entry) {
     return !isa<LoadInst>(Entry.first) || none_of(Entry.second, [&](Value *V) {
       return Lanes.isUniform(
           cast<LoadInst>(V)->getOperandUse(LoadInst::getPointerOperandIndex()));
@@ -355,38 +366,40 @@ bool FusedArms::readApart(const KGPU::Uniformity &Lanes) const {
 }
 
 //===----------------------------------------------------------------------===//
-// Change
+// Merging
 //===----------------------------------------------------------------------===//
 
-/// Computes \p V in front of \p Before, where an arm begins.
-Value *FusedArms::cloneComputation(Value *V, Instruction &Before) {
+/// Clones the computation of \p V, as far as the arms contain it, to
+/// \p InsertPt.
+Value *FusedArms::cloneComputation(Value *V, Instruction &InsertPt) {
   auto *I = dyn_cast<Instruction>(V);
-  if (!I || !Inside.count(I->getParent()))
+  if (!I || !ArmBlocks.count(I->getParent()))
     return V;
   Instruction *New = I->clone();
   for (Use &U : New->operands())
-    U = cloneComputation(U, Before);
-  New->insertBefore(&Before);
+    U = cloneComputation(U, InsertPt);
+  New->insertBefore(&InsertPt);
   return New;
 }
 
-void FusedArms::createChoices(BasicBlock &Whole) {
-  // The first arm's instructions may need what changes here.
+void FusedArms::createPhis(BasicBlock &Merged) {
+  // Replaces uses last: cloned computations may contain them.
   SmallVector<PHINode *, 8> Phis;
-  for (const auto &Choice : Choices) {
-    PHINode *Phi = PHINode::Create(Choice.first[0]->getType(), Starts.size(),
-                                   "", Whole.getFirstNonPHI());
-    for (const auto &[V, Start] : zip(Choice.first, Starts))
-      Phi->addIncoming(cloneComputation(V, *Start->getTerminator()), Start);
+  for (const auto &Operand : PhiOperands) {
+    PHINode *Phi = PHINode::Create(Operand.first[0]->getType(), Entries.size(),
+                                   "", Merged.getFirstNonPHI());
+    for (const auto &[V, Entry] : zip(Operand.first, Entries))
+      Phi->addIncoming(cloneComputation(V, *Entry->getTerminator()), Entry);
     Phis.push_back(Phi);
   }
-  for (const auto &[Choice, Phi] : zip(Choices, Phis))
-    for (Use *U : Choice.second)
+  for (const auto &[Operand, Phi] : zip(PhiOperands, Phis))
+    for (Use *U : Operand.second)
       U->set(Phi);
 }
 
-/// Lets \p First promise no more than \p Other does.
-static void weaken(Instruction &First, const Instruction &Other) {
+/// Drops the flags, metadata and alignment of \p First that don't hold for
+/// \p Other.
+static void intersectFlags(Instruction &First, const Instruction &Other) {
   First.andIRFlags(&Other);
   if (auto *Load = dyn_cast<LoadInst>(&First))
     Load->setAlignment(
@@ -398,18 +411,19 @@ static void weaken(Instruction &First, const Instruction &Other) {
   First.applyMergedLocation(First.getDebugLoc(), Other.getDebugLoc());
 }
 
-void FusedArms::removeOthers(ArrayRef<BasicBlock *> Rests, BasicBlock &Whole,
-                             DomTreeUpdater &DTU, LoopInfo &LI) {
-  SmallVector<BasicBlock *, 16> Dead(Rests.begin(), Rests.end());
-  for (const auto &[First, Others] : Equal)
-    if (isa<BasicBlock>(First) && First != Starts[0])
+void FusedArms::deleteOtherArms(ArrayRef<BasicBlock *> Bodies,
+                                BasicBlock &Merged, DomTreeUpdater &DTU,
+                                LoopInfo &LI) {
+  SmallVector<BasicBlock *, 16> Dead(Bodies.begin(), Bodies.end());
+  for (const auto &[First, Others] : Rows)
+    if (isa<BasicBlock>(First) && First != Entries[0])
       for (Value *Other : drop_begin(Others))
         Dead.push_back(cast<BasicBlock>(Other));
   SmallVector<DominatorTree::UpdateType, 8> Updates;
-  for (const auto &[Start, Rest] : zip(drop_begin(Starts), Rests)) {
-    Start->getTerminator()->setSuccessor(0, &Whole);
-    Updates.push_back({DominatorTree::Insert, Start, &Whole});
-    Updates.push_back({DominatorTree::Delete, Start, Rest});
+  for (const auto &[Entry, Body] : zip(drop_begin(Entries), Bodies)) {
+    Entry->getTerminator()->setSuccessor(0, &Merged);
+    Updates.push_back({DominatorTree::Insert, Entry, &Merged});
+    Updates.push_back({DominatorTree::Delete, Entry, Body});
   }
   DTU.applyUpdates(Updates);
   for (BasicBlock *Block : Dead)
@@ -417,22 +431,22 @@ void FusedArms::removeOthers(ArrayRef<BasicBlock *> Rests, BasicBlock &Whole,
   DeleteDeadBlocks(Dead, &DTU);
 }
 
-void FusedArms::join(DomTreeUpdater &DTU, LoopInfo &LI) {
-  SmallVector<BasicBlock *, 4> Rests;
-  for (BasicBlock *Start : Starts) {
-    Rests.push_back(SplitBlock(Start, &Start->front(), &DTU, &LI));
-    Inside.insert(Rests.back());
+void FusedArms::merge(DomTreeUpdater &DTU, LoopInfo &LI) {
+  SmallVector<BasicBlock *, 4> Bodies;
+  for (BasicBlock *Entry : Entries) {
+    Bodies.push_back(SplitBlock(Entry, &Entry->front(), &DTU, &LI));
+    ArmBlocks.insert(Bodies.back());
   }
-  BasicBlock &Whole = *Rests[0];
-  createChoices(Whole);
-  SmallVector<BasicBlock *, 16> Blocks = {&Whole};
-  for (const auto &[First, Others] : Equal)
+  BasicBlock &Merged = *Bodies[0];
+  createPhis(Merged);
+  SmallVector<BasicBlock *, 16> Blocks = {&Merged};
+  for (const auto &[First, Others] : Rows)
     if (auto *I = dyn_cast<Instruction>(First))
       for (Value *Other : Others)
-        weaken(*I, *cast<Instruction>(Other));
-    else if (First != Starts[0])
+        intersectFlags(*I, *cast<Instruction>(Other));
+    else if (First != Entries[0])
       Blocks.push_back(cast<BasicBlock>(First));
-  removeOthers(makeArrayRef(Rests).drop_front(), Whole, DTU, LI);
+  deleteOtherArms(makeArrayRef(Bodies).drop_front(), Merged, DTU, LI);
   for (BasicBlock *Block : reverse(Blocks))
     SimplifyInstructionsInBlock(Block);
 }
@@ -442,61 +456,64 @@ void FusedArms::join(DomTreeUpdater &DTU, LoopInfo &LI) {
 //===----------------------------------------------------------------------===//
 
 namespace {
-/// What lies behind tests that follow each other.
-struct Fork {
-  explicit Fork(Instruction &First);
+/// A terminator with the branches that follow it after nothing but speculatable
+/// instructions.
+struct BranchTree {
+  explicit BranchTree(Instruction &First);
 
-  SmallVector<Instruction *, 4> Tests;
-  /// Where an arm may begin.
-  SmallSetVector<BasicBlock *, 8> Starts;
+  SmallVector<Instruction *, 4> Branches;
+  /// Successors that may be the entry of an arm.
+  SmallSetVector<BasicBlock *, 8> Entries;
 };
 } // namespace
 
-Fork::Fork(Instruction &First) : Tests({&First}) {
-  constexpr unsigned MostTests = 8, MostStarts = 16;
-  for (unsigned Number = 0; Number != Tests.size(); ++Number)
-    for (BasicBlock *Next : successors(Tests[Number])) {
-      if (!Next->phis().empty() || Starts.size() == MostStarts)
+BranchTree::BranchTree(Instruction &First) : Branches({&First}) {
+  constexpr unsigned MaxBranches = 8, MaxEntries = 16;
+  for (unsigned Number = 0; Number != Branches.size(); ++Number)
+    for (BasicBlock *Next : successors(Branches[Number])) {
+      if (!Next->phis().empty() || Entries.size() == MaxEntries)
         continue;
-      const Instruction &Step = *find_if(*Next, isStep);
+      const Instruction &FirstFixed = *find_if(*Next, isFixed);
       Instruction *End = Next->getTerminator();
       if (End->getNumSuccessors() < 2)
         continue;
-      // Others need not wait before they have joined.
-      if (isa<LoadInst>(Step))
-        Starts.insert(Next);
-      else if (&Step == End && Tests.size() != MostTests &&
-               !is_contained(Tests, End))
-        Tests.push_back(End);
+      // Only arms that branch after a load are worth merging: others wait only
+      // after the join.
+      if (isa<LoadInst>(FirstFixed))
+        Entries.insert(Next);
+      else if (&FirstFixed == End && Branches.size() != MaxBranches &&
+               !is_contained(Branches, End))
+        Branches.push_back(End);
     }
 }
 
-/// Joins arms behind \p Parting, the end of a block, and behind tests that
-/// follow at once. Returns whether there were any.
-static bool joinArms(Instruction &Parting, Optional<KGPU::Uniformity> &Lanes,
-                     DomTreeUpdater &DTU, LoopInfo &LI) {
-  // Selects do as well for two.
-  constexpr int FewestArms = 3;
-  const Fork All(Parting);
-  for (const auto *First = All.Starts.begin();
-       All.Starts.end() - First >= FewestArms; ++First) {
+/// Merges arms of \p Terminator and of branches that follow it. Returns whether
+/// there were any.
+static bool mergeArms(Instruction &Terminator,
+                      Optional<KGPU::Uniformity> &Lanes, DomTreeUpdater &DTU,
+                      LoopInfo &LI) {
+  // If-conversion handles two.
+  constexpr int MinArms = 3;
+  const BranchTree Tree(Terminator);
+  for (const auto *First = Tree.Entries.begin();
+       Tree.Entries.end() - First >= MinArms; ++First) {
     SmallVector<BasicBlock *, 4> Group = {*First};
-    for (BasicBlock *Other : make_range(First + 1, All.Starts.end()))
-      // Loops keep their one entry.
+    for (BasicBlock *Other : make_range(First + 1, Tree.Entries.end()))
+      // Loops must keep a single entry.
       if (LI.getLoopFor(Other) == LI.getLoopFor(*First) &&
           FusedArms({*First, Other}).match())
         Group.push_back(Other);
     FusedArms Arms(Group);
-    if (int(Group.size()) < FewestArms || !Arms.match())
+    if (int(Group.size()) < MinArms || !Arms.match())
       continue;
     if (!Lanes)
-      Lanes.emplace(*Parting.getFunction());
-    const auto IsUniform = [&](const Instruction *Test) {
-      return Lanes->isUniform(Test->getOperandUse(0));
+      Lanes.emplace(*Terminator.getFunction());
+    const auto IsUniform = [&](const Instruction *Branch) {
+      return Lanes->isUniform(Branch->getOperandUse(0));
     };
-    if (all_of(All.Tests, IsUniform) || !Arms.readApart(*Lanes))
+    if (all_of(Tree.Branches, IsUniform) || !Arms.haveDivergentLoads(*Lanes))
       continue;
-    Arms.join(DTU, LI);
+    Arms.merge(DTU, LI);
     return true;
   }
   return false;
@@ -505,19 +522,19 @@ static bool joinArms(Instruction &Parting, Optional<KGPU::Uniformity> &Lanes,
 bool BranchFusion::runOnFunction(Function &F) {
   if (skipFunction(F) || !KGPUModuleInfo::isModuleCLKernel(*F.getParent()))
     return false;
-  // Each asks again what lanes have in common.
-  constexpr unsigned MostJoins = 8;
+  // Uniformity is recomputed after each merge.
+  constexpr unsigned MaxMerges = 8;
   DomTreeUpdater DTU(getAnalysis<DominatorTreeWrapperPass>().getDomTree(),
                      DomTreeUpdater::UpdateStrategy::Eager);
   auto &LI = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
-  unsigned Joins = 0;
+  unsigned Merges = 0;
   Optional<KGPU::Uniformity> Lanes;
   for (BasicBlock &Block : F)
-    while (Joins != MostJoins &&
+    while (Merges != MaxMerges &&
            Block.getTerminator()->getNumSuccessors() > 1 &&
-           joinArms(*Block.getTerminator(), Lanes, DTU, LI)) {
+           mergeArms(*Block.getTerminator(), Lanes, DTU, LI)) {
       Lanes.reset();
-      ++Joins;
+      ++Merges;
     }
-  return Joins;
+  return Merges;
 }

@@ -1,11 +1,12 @@
-//===- FoldConstantBranches.cpp - Branches with one way left --------------===//
+//===- FoldConstantBranches.cpp - Fold constant branches ------------------===//
 //
-// Where loops become thousands of copies of their bodies, branches that ask for
-// the iteration have an answer. Passes that leave functions with thousands of
-// blocks alone would leave these alone, though one straight block is left.
+// Folds branches on constants, deletes unreachable blocks and merges the rest.
+// Full unrolling makes thousands of copies of a loop's body, in which branches
+// on the induction variable are constant. Later passes skip functions with
+// thousands of blocks, even if only a single block would remain of them.
 //
-// Without this, a sorting network of 128 values compiles four times as long,
-// and keeps every choice between its steps.
+// Without this, a sorting network of 128 values takes four times as long to
+// compile, and keeps all branches between its steps.
 //
 //===----------------------------------------------------------------------===//
 
@@ -34,7 +35,7 @@ public:
 } // namespace
 
 INITIALIZE_PASS(FoldConstantBranches, "kgpu-fold-constant-branches",
-                "Remove branches with one way left", false, false)
+                "Fold constant branches", false, false)
 
 FunctionPass *llvm::createFoldConstantBranchesPass() {
   return new FoldConstantBranches;
@@ -47,10 +48,10 @@ bool FoldConstantBranches::runOnFunction(Function &F) {
   for (BasicBlock &Block : F)
     Changed |= ConstantFoldTerminator(&Block);
   Changed |= removeUnreachableBlocks(F);
-  // Each block goes into all before it, so that every instruction moves once.
+  // In order, so that each instruction moves only once.
   for (BasicBlock *Block : SmallVector<BasicBlock *, 0>(make_pointer_range(F)))
     Changed |= MergeBlockIntoPredecessor(Block);
-  // One update for each branch would take the square of their number.
+  // Incremental updates would take quadratic time.
   if (auto *Tree = getAnalysisIfAvailable<DominatorTreeWrapperPass>();
       Tree && Changed)
     Tree->getDomTree().recalculate(F);

@@ -1,9 +1,10 @@
-//===- InlineGrowthLimit.cpp - Calls that would bring too many others -----===//
+//===- InlineGrowthLimit.cpp - Limit code growth from nested inlining -----===//
 //
-// The inliner weighs each call alone. It leaves a function short as long as
-// that lets all callers take it, and gives them what it calls afterwards: code
-// doubles with each level at which functions call the last one twice. Here all
-// levels count at once.
+// Marks calls as noinline if the callees of their callee would add too much
+// code. The inliner decides about each call alone. It may defer inlining into a
+// function to keep that small enough for all of its callers, which then get the
+// function's callees, too: code doubles with each level at which functions call
+// the next one twice. This pass adds up all levels.
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,8 +20,9 @@
 
 using namespace llvm;
 
-/// How many instructions a caller may get from what one of its functions calls.
-static constexpr unsigned MostNested = 8000;
+/// The limit for instructions that a caller gets from the callees of one
+/// function that it calls.
+static constexpr unsigned MaxNested = 8000;
 
 namespace {
 class InlineGrowthLimit : public ModulePass {
@@ -37,59 +39,58 @@ public:
 
 char InlineGrowthLimit::ID;
 INITIALIZE_PASS_BEGIN(InlineGrowthLimit, "kgpu-inline-growth-limit",
-                      "Keep calls that would bring too many others", false,
-                      false)
+                      "Limit code growth from nested inlining", false, false)
 INITIALIZE_PASS_DEPENDENCY(CallGraphWrapperPass)
 INITIALIZE_PASS_END(InlineGrowthLimit, "kgpu-inline-growth-limit",
-                    "Keep calls that would bring too many others", false, false)
+                    "Limit code growth from nested inlining", false, false)
 
 ModulePass *llvm::createInlineGrowthLimitPass() {
   return new InlineGrowthLimit;
 }
 
 namespace {
-/// How many instructions calls of a function may bring.
+/// Estimated numbers of instructions that inlining a function adds.
 struct FunctionSize {
   unsigned Own = 0;
-  unsigned Nested = 0; ///< from all that it calls
+  unsigned Nested = 0; ///< From its callees.
 };
 using FunctionSizes = DenseMap<const Function *, FunctionSize>;
 } // namespace
 
-/// What each of \p Count calls brings itself. The inliner takes more only where
-/// little is left of a function, as some arguments are constants.
-static unsigned countOwn(const FunctionSize &Callee, unsigned Count) {
+/// The instructions that each of \p Count calls adds, without nested ones. The
+/// inliner accepts more only if constant arguments remove most of them.
+static unsigned getOwnSize(const FunctionSize &Callee, unsigned Count) {
   constexpr unsigned ForEach = 50, ForAll = 800;
   return std::min(Callee.Own, std::max(ForEach, ForAll / Count));
 }
 
-/// Whether the inliner has no choice, or nothing grows: a function with a
-/// single call moves.
-static bool mustFollow(const Function &Callee) {
+/// Whether \p Callee is inlined in any case, or without growth, as its only
+/// call disappears.
+static bool ignoresLimit(const Function &Callee) {
   return Callee.hasFnAttribute(Attribute::AlwaysInline) || Callee.hasOneUse();
 }
 
-/// Marks calls in \p Caller, and returns how many instructions it gets from all
-/// others.
-static unsigned keepCalls(const CallGraphNode &Caller,
-                          const FunctionSizes &Sizes, bool &Changed) {
+/// Marks calls in \p Caller, and returns how many instructions inlining the
+/// other ones adds.
+static unsigned limitCalls(const CallGraphNode &Caller,
+                           const FunctionSizes &Sizes, bool &Changed) {
   SmallMapVector<const Function *, SmallVector<CallBase *, 4>, 8> Calls;
-  for (const auto &[Place, Callee] : Caller)
+  for (const auto &[CallSite, Callee] : Caller)
     if (const Function *F = Callee->getFunction();
-        F && !F->isDeclaration() && Place && *Place)
-      if (auto *Call = cast<CallBase>(*Place); !Call->isNoInline())
+        F && !F->isDeclaration() && CallSite && *CallSite)
+      if (auto *Call = cast<CallBase>(*CallSite); !Call->isNoInline())
         Calls[F].push_back(Call);
   unsigned Sum = 0;
-  for (const auto &[Callee, Places] : Calls) {
+  for (const auto &[Callee, CallSites] : Calls) {
     const FunctionSize Size = Sizes.lookup(Callee);
-    const unsigned Count = Places.size();
-    if (SaturatingMultiply(Count, Size.Nested) <= MostNested ||
-        mustFollow(*Callee)) {
+    const unsigned Count = CallSites.size();
+    if (SaturatingMultiply(Count, Size.Nested) <= MaxNested ||
+        ignoresLimit(*Callee)) {
       Sum = SaturatingMultiplyAdd(
-          Count, SaturatingAdd(Size.Nested, countOwn(Size, Count)), Sum);
+          Count, SaturatingAdd(Size.Nested, getOwnSize(Size, Count)), Sum);
       continue;
     }
-    for (CallBase *Call : Places)
+    for (CallBase *Call : CallSites)
       Call->setIsNoInline();
     Changed = true;
   }
@@ -99,12 +100,12 @@ static unsigned keepCalls(const CallGraphNode &Caller,
 bool InlineGrowthLimit::runOnModule(Module &M) {
   FunctionSizes Sizes;
   bool Changed = false;
-  // Callees come first.
+  // Bottom-up: callees first.
   auto &Graph = getAnalysis<CallGraphWrapperPass>().getCallGraph();
   for (auto Cycle = scc_begin(&Graph); !Cycle.isAtEnd(); ++Cycle)
     for (const CallGraphNode *Node : *Cycle)
       if (const Function *F = Node->getFunction(); F && !F->isDeclaration())
         Sizes[F] = {KGPU::estimateCodeSize(*F),
-                    keepCalls(*Node, Sizes, Changed)};
+                    limitCalls(*Node, Sizes, Changed)};
   return Changed;
 }

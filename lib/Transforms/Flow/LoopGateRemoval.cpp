@@ -1,4 +1,4 @@
-//===- LoopGateRemoval.cpp - Exits that don't pass a gate -----------------===//
+//===- LoopGateRemoval.cpp - Remove loop gates ----------------------------===//
 
 #include "Transforms/Flow/LoopGateRemoval.h"
 #include "IR/Metadata/Marks.h"
@@ -14,33 +14,34 @@
 
 using namespace llvm;
 
-/// What \p V is for those that come from \p Before to \p Gate; null if that
-/// isn't known.
-static Constant *getValueFrom(const BasicBlock &Before, const BasicBlock &Gate,
-                              Value *V, unsigned Depth = 0) {
-  constexpr unsigned MostDepth = 4;
+/// The constant that \p V is if control comes from \p Pred to \p Gate. Returns
+/// null if it isn't constant.
+static Constant *getValueOnEdge(const BasicBlock &Pred, const BasicBlock &Gate,
+                                Value *V, unsigned Depth = 0) {
+  constexpr unsigned MaxDepth = 4;
   auto *I = dyn_cast<Instruction>(V);
   if (!I)
     return dyn_cast<Constant>(V);
-  if (I->getParent() != &Gate || Depth == MostDepth)
+  if (I->getParent() != &Gate || Depth == MaxDepth)
     return nullptr;
   if (auto *Phi = dyn_cast<PHINode>(I))
-    return dyn_cast<Constant>(Phi->getIncomingValueForBlock(&Before));
+    return dyn_cast<Constant>(Phi->getIncomingValueForBlock(&Pred));
   SmallVector<Constant *, 3> Operands;
   for (Value *Operand : I->operands()) {
-    Constant *C = getValueFrom(Before, Gate, Operand, Depth + 1);
+    Constant *C = getValueOnEdge(Pred, Gate, Operand, Depth + 1);
     if (!C)
       return nullptr;
     Operands.push_back(C);
   }
   const DataLayout &Layout = Gate.getModule()->getDataLayout();
-  if (const auto *Test = dyn_cast<CmpInst>(I))
-    return ConstantFoldCompareInstOperands(Test->getPredicate(), Operands[0],
+  if (const auto *Compare = dyn_cast<CmpInst>(I))
+    return ConstantFoldCompareInstOperands(Compare->getPredicate(), Operands[0],
                                            Operands[1], Layout);
   return ConstantFoldInstOperands(I, Operands, Layout);
 }
 
-/// Where \p Branch leads if it depends on \p Value.
+/// The successor of \p Branch if its condition is \p Value, or null if that
+/// isn't an integer.
 static BasicBlock *getTarget(const Instruction &Branch, Constant *Value) {
   auto *Number = dyn_cast_or_null<ConstantInt>(Value);
   if (!Number)
@@ -52,24 +53,26 @@ static BasicBlock *getTarget(const Instruction &Branch, Constant *Value) {
   return Branch.getSuccessor(Number->isZero());
 }
 
-/// Whether lanes that leave may run \p Gate on their own.
-static bool canCopy(const BasicBlock &Gate) {
-  constexpr unsigned MostCopied = 8;
+/// Whether exiting lanes may execute a copy of \p Gate: it has to be short,
+/// without memory accesses or convergent calls.
+static bool canDuplicate(const BasicBlock &Gate) {
+  constexpr unsigned MaxCopied = 8;
   unsigned Size = 0;
   for (const Instruction &I : Gate) {
     if (isa<PHINode>(I) || I.isTerminator())
       continue;
     const auto *Call = dyn_cast<CallBase>(&I);
     if (I.mayReadOrWriteMemory() || (Call && Call->isConvergent()) ||
-        ++Size > MostCopied)
+        ++Size > MaxCopied)
       return false;
   }
   return true;
 }
 
-/// Whoever uses what \p Gate computes may now come from \p Copy.
-static void joinValues(BasicBlock &Gate, BasicBlock &Copy,
-                       const ValueToValueMapTy &Map) {
+/// Inserts PHIs for users of values of \p Gate that can be reached from \p
+/// Copy, too. \p Map maps the values to those of the copy.
+static void rewriteUses(BasicBlock &Gate, BasicBlock &Copy,
+                        const ValueToValueMapTy &Map) {
   for (Instruction &I : Gate) {
     SmallVector<Use *, 8> Uses;
     for (Use &U : I.uses()) {
@@ -89,8 +92,8 @@ static void joinValues(BasicBlock &Gate, BasicBlock &Copy,
   }
 }
 
-/// Replaces phis of \p Block that have a single value, and removes what is
-/// unused then.
+/// Replaces PHIs of \p Block that have a single value, and deletes dead
+/// instructions.
 static void simplify(BasicBlock &Block) {
   SmallVector<WeakVH, 8> Phis;
   for (PHINode &Phi : Block.phis())
@@ -103,14 +106,15 @@ static void simplify(BasicBlock &Block) {
       I.eraseFromParent();
 }
 
-/// Lets \p From lead to a copy of \p Gate in front of it that goes on to
-/// \p Target alone.
+/// Redirects the branches of \p From to a copy of \p Gate that always goes to
+/// \p Target.
 static void copyGate(BasicBlock &Gate, ArrayRef<BasicBlock *> From,
                      BasicBlock &Target) {
   ValueToValueMapTy Map;
   BasicBlock *Copy = CloneBasicBlock(&Gate, Map, "", Gate.getParent());
   Copy->moveBefore(&Gate);
-  // What a path brings along was computed before.
+  // Incoming values of PHIs are computed before the copy, perhaps by the gate
+  // in the iteration before.
   for (Instruction &I : *Copy)
     if (!isa<PHINode>(I))
       RemapInstruction(&I, Map,
@@ -129,25 +133,25 @@ static void copyGate(BasicBlock &Gate, ArrayRef<BasicBlock *> From,
           Phi.removeIncomingValue(I, /*DeletePHIIfEmpty=*/false);
   for (BasicBlock *Block : From)
     Block->getTerminator()->replaceSuccessorWith(&Gate, Copy);
-  joinValues(Gate, *Copy, Map);
+  rewriteUses(Gate, *Copy, Map);
   simplify(*Copy);
   if (Copy->getFirstNonPHIOrDbg()->isTerminator())
     TryToSimplifyUncondBranchFromEmptyBlock(Copy);
 }
 
-/// Lets lanes that leave the loop of \p Gate do so from where they are.
-static void addExits(BasicBlock &Gate,
-                     function_ref<bool(const BasicBlock &Target)> IsBehind) {
+/// Redirects predecessors of \p Gate that always leave its loop to the exit.
+static void redirectExits(BasicBlock &Gate,
+                          function_ref<bool(const BasicBlock &Target)> IsExit) {
   const Instruction &Branch = *Gate.getTerminator();
   if (!isa<PHINode>(Gate.front()) || Branch.getNumSuccessors() < 2 ||
-      !canCopy(Gate))
+      !canDuplicate(Gate))
     return;
   MapVector<BasicBlock *, SmallVector<BasicBlock *, 4>> Exits;
-  for (BasicBlock *Before : predecessors(&Gate)) {
+  for (BasicBlock *Pred : predecessors(&Gate)) {
     BasicBlock *Target =
-        getTarget(Branch, getValueFrom(*Before, Gate, Branch.getOperand(0)));
-    if (Target && IsBehind(*Target))
-      Exits[Target].push_back(Before);
+        getTarget(Branch, getValueOnEdge(*Pred, Gate, Branch.getOperand(0)));
+    if (Target && IsExit(*Target))
+      Exits[Target].push_back(Pred);
   }
   for (const auto &[Target, From] : Exits)
     copyGate(Gate, From, *Target);
@@ -161,14 +165,14 @@ void KGPU::removeLoopGates(Function &F) {
   const auto Gates = findLoopGates(F);
   if (Gates.empty())
     return;
-  DenseMap<const BasicBlock *, size_t> Places;
+  DenseMap<const BasicBlock *, size_t> Indexes;
   for (const BasicBlock &Block : F)
-    Places[&Block] = Places.size();
+    Indexes[&Block] = Indexes.size();
   for (CallInst *Call : Gates) {
     BasicBlock *Gate = Call->getParent();
     Call->eraseFromParent();
-    addExits(*Gate, [&](const BasicBlock &Target) {
-      return Places.lookup(&Target) > Places.lookup(Gate);
+    redirectExits(*Gate, [&](const BasicBlock &Target) {
+      return Indexes.lookup(&Target) > Indexes.lookup(Gate);
     });
     Gate->getTerminator()->setMetadata(Mark::EndsIteration,
                                        MDNode::get(F.getContext(), {}));

@@ -1,8 +1,8 @@
-//===- LoopIfConversion.cpp - If-conversion: loops without short branches -===//
+//===- LoopIfConversion.cpp - If-conversion in innermost loops ------------===//
 //
-// Lets all lanes compute the short arms of branches in innermost loops, and
-// selects choose. Such a loop can be unrolled, and the loads of its iterations
-// start together instead of one after the other.
+// Replaces short branches in innermost loops with selects, and merges branches
+// that have a successor in common (short circuits). A loop with a single block
+// can be unrolled, and then loads of several iterations are pending at once.
 //
 //   loop:                                    loop:
 //     %y = load ...                            %y = load ...
@@ -14,8 +14,8 @@
 //   next:
 //     %s = phi [ %n, %more ], [ %r, %loop ]
 //
-// Branches that all lanes take alike stay, and so does what does more than
-// compute: reads of memory may lie outside of it in other lanes.
+// Uniform branches are kept, and so are arms with side effects or memory
+// accesses, whose addresses may be out of bounds in other lanes.
 //
 // Without this, real programs take 0.1 % longer, and single kernels up to 38 %.
 //
@@ -52,11 +52,11 @@ public:
 
 char LoopIfConversion::ID;
 INITIALIZE_PASS_BEGIN(LoopIfConversion, "kgpu-loop-if-conversion",
-                      "Loops without short branches", false, false)
+                      "If-conversion in innermost loops", false, false)
 INITIALIZE_PASS_DEPENDENCY(DominatorTreeWrapperPass)
 INITIALIZE_PASS_DEPENDENCY(LoopInfoWrapperPass)
 INITIALIZE_PASS_END(LoopIfConversion, "kgpu-loop-if-conversion",
-                    "Loops without short branches", false, false)
+                    "If-conversion in innermost loops", false, false)
 
 FunctionPass *llvm::createLoopIfConversionPass() {
   return new LoopIfConversion;
@@ -64,17 +64,17 @@ FunctionPass *llvm::createLoopIfConversionPass() {
 
 namespace {
 
-/// Removes the branches of innermost loops.
-class Straightener {
+/// Converts the branches of innermost loops.
+class IfConverter {
 public:
-  Straightener(Function &F, DominatorTree &DT, LoopInfo &LI)
+  IfConverter(Function &F, DominatorTree &DT, LoopInfo &LI)
       : LI(LI), DTU(DT, DomTreeUpdater::UpdateStrategy::Eager), Uniform(F) {}
 
-  bool straighten(const Loop &L);
+  bool convert(const Loop &L);
 
 private:
-  bool joinWays(Instruction &Parting, const Loop &L);
-  bool joinTests(BranchInst &First, const Loop &L);
+  bool convertDiamond(Instruction &Terminator, const Loop &L);
+  bool mergeShortCircuit(BranchInst &First, const Loop &L);
 
   LoopInfo &LI;
   DomTreeUpdater DTU;
@@ -83,68 +83,68 @@ private:
 
 } // namespace
 
-static unsigned getMostSteps(const Instruction &Parting) {
-  constexpr unsigned RareSteps = 8;
-  const auto *Branch = dyn_cast<BranchInst>(&Parting);
+static unsigned getMaxCost(const Instruction &Terminator) {
+  constexpr unsigned MaxRareCost = 8;
+  const auto *Branch = dyn_cast<BranchInst>(&Terminator);
   const auto *Test =
       Branch ? dyn_cast<ICmpInst>(Branch->getCondition()) : nullptr;
   if (!Test || !Test->isEquality() || isa<Constant>(Test->getOperand(1)))
     return KGPU::MaxSpeculationCost;
-  // Two numbers are seldom equal.
+  // Two variables are seldom equal: the branch mostly skips the arm.
   const bool Differs = Test->getPredicate() == ICmpInst::ICMP_NE;
-  const auto HasArm = [Branch](unsigned Way) {
-    return Branch->getSuccessor(Way)->getUniquePredecessor() != nullptr;
+  const auto HasArm = [Branch](unsigned Index) {
+    return Branch->getSuccessor(Index)->getUniquePredecessor() != nullptr;
   };
-  return HasArm(Differs) && !HasArm(!Differs) ? RareSteps
+  return HasArm(Differs) && !HasArm(!Differs) ? MaxRareCost
                                               : KGPU::MaxSpeculationCost;
 }
 
-bool Straightener::joinWays(Instruction &Parting, const Loop &L) {
-  KGPU::FlowDiamond All(Parting);
-  if (!All.getEnd() || All.getEnd() == L.getHeader() ||
-      !L.contains(All.getEnd()) ||
-      All.getSpeculationCost() > getMostSteps(Parting) ||
-      Uniform.contains(Parting))
+bool IfConverter::convertDiamond(Instruction &Terminator, const Loop &L) {
+  KGPU::FlowDiamond Diamond(Terminator);
+  if (!Diamond.getJoin() || Diamond.getJoin() == L.getHeader() ||
+      !L.contains(Diamond.getJoin()) ||
+      Diamond.getSpeculationCost() > getMaxCost(Terminator) ||
+      Uniform.contains(Terminator))
     return false;
-  All.join(DTU, LI);
+  Diamond.convertToSelects(DTU, LI);
   return true;
 }
 
-/// Joins a test with the next one that some of its lanes make, where both may
-/// lead to the same place.
-bool Straightener::joinTests(BranchInst &First, const Loop &L) {
-  constexpr unsigned StepsOfTest = 8;
-  const auto StaysInside = [&](const BasicBlock *To) {
+/// Merges \p First with a branch in one of its successors.
+bool IfConverter::mergeShortCircuit(BranchInst &First, const Loop &L) {
+  constexpr unsigned MaxConditionCost = 8;
+  const auto IsInBody = [&](const BasicBlock *To) {
     return To != L.getHeader() && L.contains(To);
   };
-  for (const unsigned Way : {0, 1}) {
-    const KGPU::ShortCircuit Next = KGPU::findNextTest(First, Way);
-    if (!Next.Branch || !StaysInside(Next.Shared) || !StaysInside(Next.Other) ||
-        KGPU::getSpeculationCost(*Next.Branch->getParent()) > StepsOfTest ||
+  for (const unsigned Index : {0, 1}) {
+    const KGPU::ShortCircuit Next = KGPU::findShortCircuit(First, Index);
+    if (!Next.Branch || !IsInBody(Next.Shared) || !IsInBody(Next.Other) ||
+        KGPU::getSpeculationCost(*Next.Branch->getParent()) >
+            MaxConditionCost ||
         Uniform.contains(First))
       continue;
     LI.removeBlock(Next.Branch->getParent());
-    KGPU::joinTests(First, Next, DTU);
+    KGPU::mergeBranches(First, Next, DTU);
     return true;
   }
   return false;
 }
 
-bool Straightener::straighten(const Loop &L) {
-  constexpr unsigned MostBlocks = 32;
+bool IfConverter::convert(const Loop &L) {
+  constexpr unsigned MaxBlocks = 32;
   bool Changed = false;
-  for (bool Again = L.getNumBlocks() > 1 && L.getNumBlocks() <= MostBlocks;
-       Again;) {
-    Again = false;
-    // From the inner branches to the outer ones, whose arms they are in.
+  for (bool Retry = L.getNumBlocks() > 1 && L.getNumBlocks() <= MaxBlocks;
+       Retry;) {
+    Retry = false;
+    // Inner branches first: outer ones can only be converted after them.
     for (BasicBlock *Block : reverse(L.getBlocks())) {
       Instruction &End = *Block->getTerminator();
       auto *Branch = dyn_cast<BranchInst>(&End);
       if (End.getNumSuccessors() < 2 ||
-          !(joinWays(End, L) ||
-            (Branch && Branch->isConditional() && joinTests(*Branch, L))))
+          !(convertDiamond(End, L) || (Branch && Branch->isConditional() &&
+                                       mergeShortCircuit(*Branch, L))))
         continue;
-      Again = Changed = true;
+      Retry = Changed = true;
       break;
     }
   }
@@ -155,10 +155,11 @@ bool LoopIfConversion::runOnFunction(Function &F) {
   if (skipFunction(F) || !KGPUModuleInfo::isModuleCLKernel(*F.getParent()))
     return false;
   auto &LI = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
-  Straightener S(F, getAnalysis<DominatorTreeWrapperPass>().getDomTree(), LI);
+  IfConverter Converter(F, getAnalysis<DominatorTreeWrapperPass>().getDomTree(),
+                        LI);
   bool Changed = false;
   for (const Loop *L : LI.getLoopsInPreorder())
     if (L->isInnermost())
-      Changed |= S.straighten(*L);
+      Changed |= Converter.convert(*L);
   return Changed;
 }

@@ -1,9 +1,12 @@
-//===- OpIntoPhi.cpp - Compute where it changes a value -------------------===//
+//===- OpIntoPhi.cpp - Fold operations into PHIs --------------------------===//
+//
+// Moves an operation on a PHI to the only predecessor that has to compute it:
+// for all others, the result is one of the operands, as in x + 0.
 //
 //   if (c) x = f(); else x = 0;          if (c) y = f() + o; else y = o;
 //   y = x + o;                      ->
 //
-// In loops, where lanes that bring the zero would wait for the sum each
+// Only in loops, where the other lanes would wait for the operation in each
 // iteration.
 //
 //===----------------------------------------------------------------------===//
@@ -34,8 +37,8 @@ public:
   bool runOnFunction(Function &F) override;
 
 private:
-  bool move(BinaryOperator &I);
-  bool canMoveTo(const BasicBlock &Before, const BasicBlock &Block) const;
+  bool moveToPred(BinaryOperator &I);
+  bool canMoveToPred(const BasicBlock &Pred, const BasicBlock &Block) const;
 
   const DominatorTree *Dominators = nullptr;
   const LoopInfo *Loops = nullptr;
@@ -45,15 +48,15 @@ private:
 
 char OpIntoPhi::ID;
 INITIALIZE_PASS_BEGIN(OpIntoPhi, "kgpu-op-into-phi",
-                      "Compute where it changes a value", false, false)
+                      "Fold operations into PHIs", false, false)
 INITIALIZE_PASS_DEPENDENCY(DominatorTreeWrapperPass)
 INITIALIZE_PASS_DEPENDENCY(LoopInfoWrapperPass)
-INITIALIZE_PASS_END(OpIntoPhi, "kgpu-op-into-phi",
-                    "Compute where it changes a value", false, false)
+INITIALIZE_PASS_END(OpIntoPhi, "kgpu-op-into-phi", "Fold operations into PHIs",
+                    false, false)
 
 FunctionPass *llvm::createOpIntoPhiPass() { return new OpIntoPhi; }
 
-/// Whether \p I gives its other operand back where this one is \p V.
+/// Whether \p I returns its other operand if this one is \p V.
 static bool isIdentity(const BinaryOperator &I, const Value *V) {
   switch (I.getOpcode()) {
   case Instruction::Add:
@@ -69,72 +72,73 @@ static bool isIdentity(const BinaryOperator &I, const Value *V) {
   }
 }
 
-/// What \p I gives where its operands are these, if that takes no instruction.
-static Value *getKnownResult(const BinaryOperator &I, Value *Left,
-                             Value *Right) {
+/// The result of \p I for operands \p Left and \p Right if it is one of them;
+/// null otherwise.
+static Value *getOperandResult(const BinaryOperator &I, Value *Left,
+                               Value *Right) {
   if (isIdentity(I, Right))
     return Left;
   if (isIdentity(I, Left))
     return Right;
   const unsigned Opcode = I.getOpcode();
-  const bool GivesZero = Opcode == Instruction::FAdd ||
+  const bool KeepsZero = Opcode == Instruction::FAdd ||
                          Opcode == Instruction::FSub ||
                          Opcode == Instruction::FMul;
-  return GivesZero && match(Left, m_AnyZeroFP()) && match(Right, m_AnyZeroFP())
+  return KeepsZero && match(Left, m_AnyZeroFP()) && match(Right, m_AnyZeroFP())
              ? Left
              : nullptr;
 }
 
-bool OpIntoPhi::canMoveTo(const BasicBlock &Before,
-                          const BasicBlock &Block) const {
+bool OpIntoPhi::canMoveToPred(const BasicBlock &Pred,
+                              const BasicBlock &Block) const {
   const Loop *L = Loops->getLoopFor(&Block);
-  return &Before != &Block && L && L == Loops->getLoopFor(&Before) &&
-         Before.getUniqueSuccessor() == &Block && L->getLoopLatch() &&
-         L->getLoopLatch() != &Before;
+  return &Pred != &Block && L && L == Loops->getLoopFor(&Pred) &&
+         Pred.getUniqueSuccessor() == &Block && L->getLoopLatch() &&
+         L->getLoopLatch() != &Pred;
 }
 
-bool OpIntoPhi::move(BinaryOperator &I) {
+bool OpIntoPhi::moveToPred(BinaryOperator &I) {
   BasicBlock &Block = *I.getParent();
-  const auto GetOperand = [&](unsigned N, BasicBlock *Before) -> Value * {
+  const auto GetOperand = [&](unsigned N, BasicBlock *Pred) -> Value * {
     Value *Operand = I.getOperand(N);
-    return Operand->DoPHITranslation(&Block, Before);
+    return Operand->DoPHITranslation(&Block, Pred);
   };
-  const auto IsPhiHere = [&](const Value *V) {
+  const auto IsPhiOfBlock = [&](const Value *V) {
     return isa<PHINode>(V) && cast<PHINode>(V)->getParent() == &Block;
   };
-  if (!IsPhiHere(I.getOperand(0)) && !IsPhiHere(I.getOperand(1)))
+  if (!IsPhiOfBlock(I.getOperand(0)) && !IsPhiOfBlock(I.getOperand(1)))
     return false;
-  // The one path that brings something to compute.
-  BasicBlock *Path = nullptr;
-  for (BasicBlock *Before : predecessors(&Block)) {
-    // An operand of this block has no value yet on the path to it.
+  // The predecessor that has to compute the result.
+  BasicBlock *Target = nullptr;
+  for (BasicBlock *Pred : predecessors(&Block)) {
+    // Other operands have to be available in all predecessors.
     for (const Value *Operand : I.operands())
       if (const auto *Other = dyn_cast<Instruction>(Operand))
-        if (!IsPhiHere(Other) &&
-            !Dominators->dominates(Other, Before->getTerminator()))
+        if (!IsPhiOfBlock(Other) &&
+            !Dominators->dominates(Other, Pred->getTerminator()))
           return false;
-    if (getKnownResult(I, GetOperand(0, Before), GetOperand(1, Before)))
+    if (getOperandResult(I, GetOperand(0, Pred), GetOperand(1, Pred)))
       continue;
-    if (Path)
+    if (Target)
       return false;
-    Path = Before;
+    Target = Pred;
   }
-  if (!Path || !canMoveTo(*Path, Block))
+  if (!Target || !canMoveToPred(*Target, Block))
     return false;
 
   PHINode *Result =
       PHINode::Create(I.getType(), pred_size(&Block), "", &Block.front());
-  for (BasicBlock *Before : predecessors(&Block))
+  for (BasicBlock *Pred : predecessors(&Block))
     Result->addIncoming(
-        Before == Path
+        Pred == Target
             ? &I
-            : getKnownResult(I, GetOperand(0, Before), GetOperand(1, Before)),
-        Before);
+            : getOperandResult(I, GetOperand(0, Pred), GetOperand(1, Pred)),
+        Pred);
   I.replaceUsesWithIf(Result,
                       [&](const Use &U) { return U.getUser() != Result; });
   for (unsigned N : {0, 1})
-    I.setOperand(N, GetOperand(N, Path));
-  I.moveBefore(Path->getTerminator());
+    I.setOperand(N, GetOperand(N, Target));
+  I.moveBefore(Target->getTerminator());
   return true;
 }
 
@@ -149,6 +153,6 @@ bool OpIntoPhi::runOnFunction(Function &F) {
       if (Loops->getLoopFor(Block) == L)
         for (Instruction &I : make_early_inc_range(*Block))
           if (auto *Operation = dyn_cast<BinaryOperator>(&I))
-            Changed |= move(*Operation);
+            Changed |= moveToPred(*Operation);
   return Changed;
 }

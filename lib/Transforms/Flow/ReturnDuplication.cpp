@@ -1,4 +1,8 @@
-//===- ReturnDuplication.cpp - A return for each path to it ---------------===//
+//===- ReturnDuplication.cpp - Duplicate returns into predecessors --------===//
+//
+// Replaces unconditional branches to a block that only returns with a return.
+//
+//===----------------------------------------------------------------------===//
 
 #include "Passes.h"
 #include "Transforms/Flow/FlowPasses.h"
@@ -23,8 +27,8 @@ public:
 } // namespace
 
 char ReturnDuplication::ID;
-INITIALIZE_PASS(ReturnDuplication, "kgpu-return-duplication", "Copy returns",
-                false, false)
+INITIALIZE_PASS(ReturnDuplication, "kgpu-return-duplication",
+                "Duplicate returns", false, false)
 
 FunctionPass *llvm::createReturnDuplicationPass() {
   return Enable ? new ReturnDuplication : nullptr;
@@ -38,10 +42,10 @@ bool ReturnDuplication::runOnFunction(Function &F) {
     auto *Return = dyn_cast<ReturnInst>(End.getTerminator());
     if (!Return || End.getFirstNonPHIOrDbg() != Return)
       continue;
-    for (BasicBlock *Before : SmallVector<BasicBlock *, 8>(predecessors(&End)))
-      if (const auto *Branch = dyn_cast<BranchInst>(Before->getTerminator()))
+    for (BasicBlock *Pred : SmallVector<BasicBlock *, 8>(predecessors(&End)))
+      if (const auto *Branch = dyn_cast<BranchInst>(Pred->getTerminator()))
         if (Branch->isUnconditional()) {
-          FoldReturnIntoUncondBranch(Return, &End, Before);
+          FoldReturnIntoUncondBranch(Return, &End, Pred);
           Changed = true;
         }
     if (!End.isEntryBlock() && pred_empty(&End))

@@ -1,4 +1,4 @@
-//===- ShortCircuits.cpp - Two tests with one branch (short circuits) -----===//
+//===- ShortCircuits.cpp - Merge branches with a common successor ---------===//
 
 #include "Transforms/Flow/ShortCircuits.h"
 #include "llvm/ADT/STLExtras.h"
@@ -10,10 +10,11 @@
 
 using namespace llvm;
 
-KGPU::ShortCircuit KGPU::findNextTest(const BranchInst &First, unsigned Way) {
+KGPU::ShortCircuit KGPU::findShortCircuit(const BranchInst &First,
+                                          unsigned Index) {
   const BasicBlock *Block = First.getParent();
-  BasicBlock *Next = First.getSuccessor(Way),
-             *Shared = First.getSuccessor(1 - Way);
+  BasicBlock *Next = First.getSuccessor(Index),
+             *Shared = First.getSuccessor(1 - Index);
   auto *Second = dyn_cast<BranchInst>(Next->getTerminator());
   if (!Second || !Second->isConditional() || Next == Shared ||
       !is_contained(Second->successors(), Shared) ||
@@ -23,30 +24,31 @@ KGPU::ShortCircuit KGPU::findNextTest(const BranchInst &First, unsigned Way) {
   return Other == Shared ? ShortCircuit() : ShortCircuit{Second, Shared, Other};
 }
 
-/// \p Branch's condition if it leads to \p To where that holds, otherwise its
-/// opposite.
-static Value *createTest(IRBuilder<> &B, const BranchInst &Branch,
-                         const BasicBlock *To) {
-  return Branch.getSuccessor(0) == To ? Branch.getCondition()
-                                      : B.CreateNot(Branch.getCondition());
+/// The condition for \p Branch to go to \p Succ.
+static Value *createCondition(IRBuilder<> &B, const BranchInst &Branch,
+                              const BasicBlock *Succ) {
+  return Branch.getSuccessor(0) == Succ ? Branch.getCondition()
+                                        : B.CreateNot(Branch.getCondition());
 }
 
-void KGPU::joinTests(BranchInst &First, const ShortCircuit &Next,
-                     DomTreeUpdater &DTU) {
+void KGPU::mergeBranches(BranchInst &First, const ShortCircuit &Next,
+                         DomTreeUpdater &DTU) {
   const auto &[Second, Shared, Other] = Next;
   BasicBlock *Block = First.getParent(), *Dead = Second->getParent();
   hoistAllInstructionsInto(Block, &First, Dead);
   IRBuilder<> B(&First);
-  Value *Test = createTest(B, First, Shared);
+  Value *Condition = createCondition(B, First, Shared);
   for (PHINode &Phi : Shared->phis()) {
     Value *Early = Phi.getIncomingValueForBlock(Block),
           *Late = Phi.getIncomingValueForBlock(Dead);
     if (Early != Late)
-      Phi.setIncomingValueForBlock(Block, B.CreateSelect(Test, Early, Late));
+      Phi.setIncomingValueForBlock(Block,
+                                   B.CreateSelect(Condition, Early, Late));
   }
   for (PHINode &Phi : Other->phis())
     Phi.addIncoming(Phi.getIncomingValueForBlock(Dead), Block);
-  First.setCondition(B.CreateLogicalOr(Test, createTest(B, *Second, Shared)));
+  First.setCondition(
+      B.CreateLogicalOr(Condition, createCondition(B, *Second, Shared)));
   First.setSuccessor(0, Shared);
   First.setSuccessor(1, Other);
   DTU.applyUpdates({{DominatorTree::Insert, Block, Other},

@@ -1,11 +1,12 @@
-//===- ShortCircuits.h - Two tests with one branch (short circuits) -------===//
+//===- ShortCircuits.h - Merge branches with a common successor -*- C++ -*-===//
 //
-// Lets all lanes make a test that only some come to, where both tests may lead
-// to the same place:
+// Merges the two branches of a short circuit, as && and || compile to, into one
+// on both conditions. All lanes evaluate the second condition, which is cheaper
+// than a divergent branch.
 //
 //     br %a, label %more, label %out            %b = icmp ...
-//   more:                                 =>    %c = select %a, %b, false
-//     %b = icmp ...                             br %c, label %in, label %out
+//   more:                                 =>    %c = or (not %a), (not %b)
+//     %b = icmp ...                             br %c, label %out, label %in
 //     br %b, label %in, label %out
 //
 //===----------------------------------------------------------------------===//
@@ -20,22 +21,24 @@ class DomTreeUpdater;
 
 namespace KGPU {
 
-/// A test that only lanes make that another test sends there.
+/// A branch in a successor of another one that has the same second successor.
 struct ShortCircuit {
-  /// Null where there is none.
+  /// Null if there is none.
   BranchInst *Branch = nullptr;
-  /// Where both may lead.
+  /// The successor of both branches.
   BasicBlock *Shared = nullptr;
-  /// Where only the next one may lead.
+  /// The successor of only this branch.
   BasicBlock *Other = nullptr;
 };
 
-/// The test behind successor \p Way of \p First.
-ShortCircuit findNextTest(const BranchInst &First, unsigned Way);
+/// Matches a short circuit of \p First with the branch that ends its successor
+/// \p Index.
+ShortCircuit findShortCircuit(const BranchInst &First, unsigned Index);
 
-/// Lets \p First decide for \p Next, too, whose block goes.
-void joinTests(BranchInst &First, const ShortCircuit &Next,
-               DomTreeUpdater &DTU);
+/// Merges the branch of \p Next into \p First, and deletes its block, whose
+/// instructions have to be speculatable.
+void mergeBranches(BranchInst &First, const ShortCircuit &Next,
+                   DomTreeUpdater &DTU);
 
 } // namespace KGPU
 } // namespace llvm

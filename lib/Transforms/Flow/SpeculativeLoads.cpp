@@ -1,4 +1,4 @@
-//===- SpeculativeLoads.cpp - What lanes may do without need (speculation) ===//
+//===- SpeculativeLoads.cpp - Speculate loads by a safe address -----------===//
 
 #include "Transforms/Flow/SpeculativeLoads.h"
 #include "IR/AddressSpaces.h"
@@ -13,8 +13,8 @@
 
 using namespace llvm;
 
-/// Instructions to look at on either side of a branch.
-static constexpr unsigned FarthestAccess = 256;
+/// The number of instructions to search on either side of a branch.
+static constexpr unsigned MaxDistance = 256;
 
 bool KGPU::isSpeculatable(const Instruction &I) {
   if (I.mayReadOrWriteMemory() || isSharedInstruction(I) ||
@@ -22,28 +22,29 @@ bool KGPU::isSpeculatable(const Instruction &I) {
     return false;
   if (isSafeToSpeculativelyExecute(&I))
     return true;
-  // Stock passes keep those that aren't cheap.
+  // Intrinsics that aren't cheap lack the attribute speculatable, since LLVM's
+  // own passes would speculate them everywhere.
   const auto *Call = dyn_cast<CallInst>(&I);
   return Call && getIntrinsicID(I) && !Call->isConvergent() &&
          Call->doesNotThrow();
 }
 
-// Local memory answers soon, and to choose its addresses takes as long as a
-// branch.
+// Local memory has a short latency, and selecting its address takes as long as
+// a branch.
 bool KGPU::canSubstituteAddress(const LoadInst &Load) {
   return Load.isSimple() &&
          getMemorySpace(*Load.getModule(), Load.getPointerAddressSpace()) ==
              GLOBAL_ADDR_SPACE;
 }
 
-static const GEPOperator *getElement(const Value *Pointer) {
+static const GEPOperator *getArrayElement(const Value *Pointer) {
   const auto *GEP = dyn_cast<GEPOperator>(Pointer);
   return GEP && GEP->getNumIndices() == 1 ? GEP : nullptr;
 }
 
 /// Whether both point to elements of the same array.
 static bool haveSameBase(const Value *A, const Value *B) {
-  const GEPOperator *X = getElement(A), *Y = getElement(B);
+  const GEPOperator *X = getArrayElement(A), *Y = getArrayElement(B);
   return X && Y && X->getPointerOperand() == Y->getPointerOperand() &&
          X->getSourceElementType() == Y->getSourceElementType() &&
          X->getOperand(1)->getType() == Y->getOperand(1)->getType();
@@ -51,49 +52,50 @@ static bool haveSameBase(const Value *A, const Value *B) {
 
 namespace {
 
-/// Looks for the access whose address is the best one for a load.
-class Search {
+/// Searches for the access with the best substitute for a load's address.
+class AddressSearch {
 public:
-  Search(const LoadInst &Load, BranchInst &Branch, const DominatorTree &DT)
+  AddressSearch(const LoadInst &Load, BranchInst &Branch,
+                const DominatorTree &DT)
       : Load(Load), Branch(Branch), DT(DT),
         DL(Load.getModule()->getDataLayout()) {}
 
-  void lookBefore();
-  void lookBehind(BasicBlock *End);
+  void searchBefore();
+  void searchAfter(BasicBlock *Join);
   Value *getBest() const { return Best; }
 
 private:
-  /// False when there is no need to look further.
+  /// Returns false to end the search.
   bool visit(Instruction &I);
-  bool mayBeEarlier(const Value &V, unsigned &Steps) const;
+  bool canHoist(const Value &V, unsigned &NumHoisted) const;
 
   const LoadInst &Load;
   BranchInst &Branch;
   const DominatorTree &DT;
   const DataLayout &DL;
   Value *Best = nullptr;
-  unsigned Left = FarthestAccess;
+  unsigned Remaining = MaxDistance;
 };
 
 } // namespace
 
-/// Whether \p V is known in front of the branch, or can be computed there.
-bool Search::mayBeEarlier(const Value &V, unsigned &Steps) const {
-  constexpr unsigned MostSteps = 6;
+/// Whether \p V is available before the branch, or can be hoisted there.
+bool AddressSearch::canHoist(const Value &V, unsigned &NumHoisted) const {
+  constexpr unsigned MaxHoisted = 6;
   const auto *I = dyn_cast<Instruction>(&V);
   if (!I || DT.dominates(I, &Branch))
     return true;
-  return Steps++ < MostSteps && !isa<PHINode>(I) &&
+  return NumHoisted++ < MaxHoisted && !isa<PHINode>(I) &&
          !I->mayReadOrWriteMemory() && isSafeToSpeculativelyExecute(I) &&
          DT.dominates(Branch.getParent(), I->getParent()) &&
          all_of(I->operands(),
-                [&](const Value *Of) { return mayBeEarlier(*Of, Steps); });
+                [&](const Value *Of) { return canHoist(*Of, NumHoisted); });
 }
 
-bool Search::visit(Instruction &I) {
-  if (!Left)
+bool AddressSearch::visit(Instruction &I) {
+  if (!Remaining)
     return false;
-  --Left;
+  --Remaining;
   Value *Pointer = getLoadStorePointerOperand(&I);
   if (!Pointer || I.isVolatile() || I.isAtomic() ||
       getLoadStoreAddressSpace(&I) != Load.getPointerAddressSpace() ||
@@ -102,15 +104,15 @@ bool Search::visit(Instruction &I) {
       getLoadStoreAlignment(&I) < Load.getAlign())
     return true;
   const bool IsSame = haveSameBase(Pointer, Load.getPointerOperand());
-  unsigned Steps = 0;
-  if ((!IsSame && Best) || !mayBeEarlier(*Pointer, Steps))
+  unsigned NumHoisted = 0;
+  if ((!IsSame && Best) || !canHoist(*Pointer, NumHoisted))
     return true;
   Best = Pointer;
-  // One that is chosen itself would have to be waited for.
-  return !IsSame || isa<SelectInst>(getElement(Pointer)->getOperand(1));
+  // An index that is a select itself would have to be waited for.
+  return !IsSame || isa<SelectInst>(getArrayElement(Pointer)->getOperand(1));
 }
 
-void Search::lookBefore() {
+void AddressSearch::searchBefore() {
   for (const DomTreeNode *Node = DT.getNode(Branch.getParent()); Node;
        Node = Node->getIDom())
     for (Instruction &I : reverse(*Node->getBlock()))
@@ -118,77 +120,79 @@ void Search::lookBefore() {
         return;
 }
 
-/// Where all lanes meet again that part behind \p Block; null if they may not.
-static BasicBlock *getNextMeeting(BasicBlock &Block) {
+/// The block in which all lanes that execute \p Block join after it. Returns
+/// null if they may not.
+static BasicBlock *getJoin(BasicBlock &Block) {
   const auto *Branch = dyn_cast<BranchInst>(Block.getTerminator());
   if (!Branch || Branch->isUnconditional())
     return Block.getSingleSuccessor();
   BasicBlock *A = Branch->getSuccessor(0), *B = Branch->getSuccessor(1);
-  const auto PassesTo = [](const BasicBlock *Arm, const BasicBlock *End) {
-    return Arm == End || (Arm->getSingleSuccessor() == End &&
-                          isGuaranteedToTransferExecutionToSuccessor(Arm));
+  const auto Reaches = [](const BasicBlock *Arm, const BasicBlock *Join) {
+    return Arm == Join || (Arm->getSingleSuccessor() == Join &&
+                           isGuaranteedToTransferExecutionToSuccessor(Arm));
   };
-  for (BasicBlock *End : {A, B, A->getSingleSuccessor()})
-    if (End && PassesTo(A, End) && PassesTo(B, End))
-      return End;
+  for (BasicBlock *Join : {A, B, A->getSingleSuccessor()})
+    if (Join && Reaches(A, Join) && Reaches(B, Join))
+      return Join;
   return nullptr;
 }
 
-void Search::lookBehind(BasicBlock *End) {
-  Left = FarthestAccess;
+void AddressSearch::searchAfter(BasicBlock *Join) {
+  Remaining = MaxDistance;
   SmallPtrSet<const BasicBlock *, 16> Seen;
-  // Not in the next iteration of a loop: addresses would be others.
-  for (BasicBlock *Block = End; Block && Seen.insert(Block).second &&
-                                !DT.dominates(Block, Branch.getParent());
-       Block = getNextMeeting(*Block))
+  // Stops at the next iteration of a loop, in which addresses would be others.
+  for (BasicBlock *Block = Join; Block && Seen.insert(Block).second &&
+                                 !DT.dominates(Block, Branch.getParent());
+       Block = getJoin(*Block))
     for (Instruction &I : *Block)
       if (!visit(I) || !isGuaranteedToTransferExecutionToSuccessor(&I))
         return;
 }
 
-/// Moves what \p V needs in front of \p Branch.
-static void computeEarlier(Value &V, BranchInst &Branch,
-                           const DominatorTree &DT) {
+/// Hoists the computation of \p V above \p Branch.
+static void hoist(Value &V, BranchInst &Branch, const DominatorTree &DT) {
   auto *I = dyn_cast<Instruction>(&V);
   if (!I || DT.dominates(I, &Branch))
     return;
   for (Value *Of : I->operands())
-    computeEarlier(*Of, Branch, DT);
+    hoist(*Of, Branch, DT);
   I->moveBefore(&Branch);
 }
 
-Value *KGPU::findReachedAddress(const LoadInst &Load, BranchInst &Branch,
-                                BasicBlock &End, const DominatorTree &DT) {
-  Search S(Load, Branch, DT);
-  S.lookBefore();
+Value *KGPU::findAccessedAddress(const LoadInst &Load, BranchInst &Branch,
+                                 BasicBlock &Join, const DominatorTree &DT) {
+  AddressSearch S(Load, Branch, DT);
+  S.searchBefore();
   if (!S.getBest() || !haveSameBase(S.getBest(), Load.getPointerOperand()))
-    S.lookBehind(&End);
+    S.searchAfter(&Join);
   if (Value *Best = S.getBest()) {
-    computeEarlier(*Best, Branch, DT);
+    hoist(*Best, Branch, DT);
     return Best;
   }
   return nullptr;
 }
 
-void KGPU::readElsewhere(LoadInst &Load, Value &IsAsked, bool Answer,
-                         Value &Other) {
+void KGPU::substituteAddress(LoadInst &Load, Value &Condition, bool NeededIf,
+                             Value &Other) {
   IRBuilder<> B(&Load);
-  const auto Choose = [&](Value *Own, Value *Else) {
-    return Answer ? B.CreateSelect(&IsAsked, Own, Else)
-                  : B.CreateSelect(&IsAsked, Else, Own);
+  const auto Select = [&](Value *Original, Value *Substitute) {
+    return NeededIf ? B.CreateSelect(&Condition, Original, Substitute)
+                    : B.CreateSelect(&Condition, Substitute, Original);
   };
-  Value *Own = Load.getPointerOperand(), *Address;
-  if (haveSameBase(Own, &Other)) {
-    auto &To = cast<GEPOperator>(*Own), &From = cast<GEPOperator>(Other);
-    Value *Index = Choose(To.getOperand(1), From.getOperand(1));
+  Value *Original = Load.getPointerOperand(), *Address;
+  if (haveSameBase(Original, &Other)) {
+    auto &To = cast<GEPOperator>(*Original), &From = cast<GEPOperator>(Other);
+    Value *Index = Select(To.getOperand(1), From.getOperand(1));
     Address = To.isInBounds() && From.isInBounds()
                   ? B.CreateInBoundsGEP(To.getSourceElementType(),
                                         To.getPointerOperand(), Index)
                   : B.CreateGEP(To.getSourceElementType(),
                                 To.getPointerOperand(), Index);
   } else {
-    Address = Choose(Own, B.CreatePointerCast(&Other, Own->getType()));
-    // What the load brings from there doesn't count, but passes see it.
+    Address =
+        Select(Original, B.CreatePointerCast(&Other, Original->getType()));
+    // The loaded value isn't used there, but attributes still have to allow the
+    // access.
     if (auto *Object = dyn_cast<Argument>(getUnderlyingObject(&Other))) {
       Object->removeAttr(Attribute::WriteOnly);
       Object->removeAttr(Attribute::ReadNone);

@@ -1,10 +1,10 @@
-//===- SpeculativeLoads.h - What lanes may do without need (speculation) --===//
+//===- SpeculativeLoads.h - Speculate loads by a safe address ---*- C++ -*-===//
 //
-// Lanes may compute what only others need. But a load must not read where the
-// program wouldn't: there may be no memory. Where lanes reach some memory in
-// any case, in front of a branch or behind it, those that don't ask for the
-// load can read there. Then all lanes load without a branch, and many loads
-// wait together.
+// Speculates loads for if-conversion. Lanes that don't need a load can't
+// execute it at its address, which may be out of bounds. But if all lanes
+// access another address near the branch, before or after it, they can load
+// from there instead. With selects in place of branches, many loads are pending
+// at once.
 //
 //   if (x > 0)                       p = x > 0 ? &a[x - 1] : &a[x];
 //     s += a[x - 1];          ->     v = *p;
@@ -26,21 +26,22 @@ class Value;
 
 namespace KGPU {
 
-/// Whether more lanes than the program asks for may compute \p I.
+/// Whether lanes can execute \p I without needing its result.
 bool isSpeculatable(const Instruction &I);
 
-/// Whether \p Load may read elsewhere in lanes that don't need it.
+/// Whether lanes that don't need \p Load can load from another address.
 bool canSubstituteAddress(const LoadInst &Load);
 
-/// Where lanes can read instead of \p Load, in an arm of \p Branch whose ways
-/// meet in \p End. The address is known in front of the branch;
-/// null if there is no such place.
-Value *findReachedAddress(const LoadInst &Load, BranchInst &Branch,
-                          BasicBlock &End, const DominatorTree &DT);
+/// Finds an address that lanes can load from instead of \p Load, which is in an
+/// arm of \p Branch, whose arms join in \p Join. Hoists its computation above
+/// the branch. Returns null if there is no such address.
+Value *findAccessedAddress(const LoadInst &Load, BranchInst &Branch,
+                           BasicBlock &Join, const DominatorTree &DT);
 
-/// Lets \p Load read at \p Other where \p IsAsked, which is known there, isn't
-/// \p Answer.
-void readElsewhere(LoadInst &Load, Value &IsAsked, bool Answer, Value &Other);
+/// Makes \p Load read from \p Other in lanes where \p Condition isn't
+/// \p NeededIf.
+void substituteAddress(LoadInst &Load, Value &Condition, bool NeededIf,
+                       Value &Other);
 
 } // namespace KGPU
 } // namespace llvm

@@ -1,8 +1,9 @@
-//===- TailDuplication.cpp - Tail duplication: an end for each path -------===//
+//===- TailDuplication.cpp - Tail duplication of returning blocks ---------===//
 //
-// Where several paths through a function meet at its end, and each brings
-// another constant that many calls are given, each path gets an end of its own:
-// there the calls know their operand, and functions are inlined with it.
+// Duplicates the last block of a function for each predecessor if it contains
+// many calls with a PHI of constants as argument. In each copy the argument is
+// a constant, so that intrinsics can be simplified. Calls of functions are
+// inlined at once, since the inliner has run before with an unknown argument.
 //
 //   seven:                                      seven:
 //     br label %end                               %a = call @f(%x, 7)
@@ -31,7 +32,7 @@ using namespace llvm;
 static cl::opt<bool> Enable("enable-ir-taildup", cl::Hidden, cl::init(true),
                             cl::desc("Give each path an end of its own"));
 static cl::opt<unsigned>
-    MostIdleCalls("ir-taildup-heur-min-num-calls", cl::Hidden, cl::init(5),
+    CallThreshold("ir-taildup-heur-min-num-calls", cl::Hidden, cl::init(5),
                   cl::desc("Calls for which no end is copied"));
 
 namespace {
@@ -55,64 +56,65 @@ static bool canInline(const CallInst &Call) {
          !Call.isNoInline();
 }
 
-/// Whether \p U is a call that a constant makes simpler.
-static bool gainsFromConstant(const User *U) {
+/// Whether \p U is a call that a constant argument may simplify.
+static bool benefitsFromConstant(const User *U) {
   const auto *Call = dyn_cast<CallInst>(U);
   return Call && (isa<IntrinsicInst>(Call) || canInline(*Call));
 }
 
-/// Whether a constant for each path goes into many calls.
-static bool decidesCalls(const PHINode &Phi) {
+/// Whether \p Phi has only constant values, and many calls use it.
+static bool hasManyCalls(const PHINode &Phi) {
   return all_of(Phi.incoming_values(),
                 [](const Value *V) { return isa<ConstantInt>(V); }) &&
-         count_if(Phi.users(), gainsFromConstant) > MostIdleCalls;
+         count_if(Phi.users(), benefitsFromConstant) > CallThreshold;
 }
 
-/// Lanes that meet in \p Block must not do so in copies of it.
-static bool canCopy(const BasicBlock &Block) {
+/// Convergent calls can't be duplicated: lanes that execute one together would
+/// be in different copies.
+static bool canDuplicate(const BasicBlock &Block) {
   return none_of(Block, [](const Instruction &I) {
     const auto *Call = dyn_cast<CallInst>(&I);
     return Call && (Call->isConvergent() || Call->cannotDuplicate());
   });
 }
 
-static bool isWorthwhile(const BasicBlock &End) {
-  // In all copies together.
-  constexpr unsigned MostInstructions = 200;
+static bool shouldDuplicate(const BasicBlock &End) {
+  // The limit for all copies together.
+  constexpr unsigned MaxInstructions = 200;
   return isa<ReturnInst>(End.getTerminator()) && !End.getSinglePredecessor() &&
-         any_of(End.phis(), decidesCalls) &&
-         pred_size(&End) * End.sizeWithoutDebug() <= MostInstructions &&
+         any_of(End.phis(), hasManyCalls) &&
+         pred_size(&End) * End.sizeWithoutDebug() <= MaxInstructions &&
          all_of(predecessors(&End),
-                [](const BasicBlock *Before) {
-                  return isa<BranchInst>(Before->getTerminator());
+                [](const BasicBlock *Pred) {
+                  return isa<BranchInst>(Pred->getTerminator());
                 }) &&
-         canCopy(End);
+         canDuplicate(End);
 }
 
-/// Calls of functions that may get the constant: the inliner didn't know what
-/// it decides in them.
-static SmallVector<CallInst *, 8> findDecidedCalls(BasicBlock &End) {
+/// The calls in \p End that can be inlined and have such a PHI as argument.
+static SmallVector<CallInst *, 8> findInlinableCalls(BasicBlock &End) {
   SmallVector<CallInst *, 8> Calls;
   for (Instruction &I : End) {
     auto *Call = dyn_cast<CallInst>(&I);
     if (Call && canInline(*Call) &&
         any_of(Call->args(), [&](const Use &Operand) {
           const auto *Phi = dyn_cast<PHINode>(Operand);
-          return Phi && Phi->getParent() == &End && decidesCalls(*Phi);
+          return Phi && Phi->getParent() == &End && hasManyCalls(*Phi);
         }))
       Calls.push_back(Call);
   }
   return Calls;
 }
 
-/// Nothing is behind \p End that would need its values. The copies of \p Calls
-/// come behind them.
-static void copyFor(BasicBlock &Before, BasicBlock &End,
-                    ArrayRef<CallInst *> Calls,
-                    SmallVectorImpl<CallInst *> &Copied) {
+/// Copies \p End for its predecessor \p Pred, and appends the copies of \p
+/// Calls to \p Copied. Values of \p End have no users elsewhere, since it
+/// returns.
+static void duplicate(BasicBlock &Pred, BasicBlock &End,
+                      ArrayRef<CallInst *> Calls,
+                      SmallVectorImpl<CallInst *> &Copied) {
   ValueToValueMapTy Copies;
   for (PHINode &Phi : End.phis())
-    Copies[&Phi] = Phi.getIncomingValueForBlock(&Before);
+    Copies[&Phi] = Phi.getIncomingValueForBlock(&Pred);
   BasicBlock *Copy = BasicBlock::Create(
       End.getContext(), End.getName() + ".taildup", End.getParent(), &End);
   for (Instruction &I :
@@ -126,25 +128,25 @@ static void copyFor(BasicBlock &Before, BasicBlock &End,
   }
   for (CallInst *Call : Calls)
     Copied.push_back(cast<CallInst>(Copies[Call]));
-  // Both paths of a branch may lead there.
-  for (size_t Left = count(successors(&Before), &End); Left; --Left)
-    End.removePredecessor(&Before, /*KeepOneInputPHIs=*/true);
-  Before.getTerminator()->replaceSuccessorWith(&End, Copy);
+  // Both successors of a branch may be the block.
+  for (size_t Left = count(successors(&Pred), &End); Left; --Left)
+    End.removePredecessor(&Pred, /*KeepOneInputPHIs=*/true);
+  Pred.getTerminator()->replaceSuccessorWith(&End, Copy);
 }
 
 bool TailDuplication::runOnFunction(Function &F) {
   if (!Enable || skipFunction(F))
     return false;
-  auto End = find_if(F, isWorthwhile);
+  auto End = find_if(F, shouldDuplicate);
   if (End == F.end())
     return false;
-  const SmallSetVector<BasicBlock *, 8> FlowDiamond(pred_begin(&*End),
-                                                    pred_end(&*End));
-  const SmallVector<CallInst *, 8> Calls = findDecidedCalls(*End);
-  SmallVector<CallInst *, 16> Decided(Calls.begin(), Calls.end());
-  for (BasicBlock *Before : drop_begin(FlowDiamond))
-    copyFor(*Before, *End, Calls, Decided);
-  for (CallInst *Call : Decided) {
+  const SmallSetVector<BasicBlock *, 8> Preds(pred_begin(&*End),
+                                              pred_end(&*End));
+  const SmallVector<CallInst *, 8> Calls = findInlinableCalls(*End);
+  SmallVector<CallInst *, 16> ToInline(Calls.begin(), Calls.end());
+  for (BasicBlock *Pred : drop_begin(Preds))
+    duplicate(*Pred, *End, Calls, ToInline);
+  for (CallInst *Call : ToInline) {
     InlineFunctionInfo Info;
     InlineFunction(*Call, Info);
   }
