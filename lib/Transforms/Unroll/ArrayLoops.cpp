@@ -1,4 +1,4 @@
-//===- ArrayLoops.cpp - Loops that keep arrays in memory (full unrolling) -===//
+//===- ArrayLoops.cpp - Unroll loops that index private arrays ------------===//
 
 #include "Transforms/Unroll/ArrayLoops.h"
 #include "Transforms/Arrays/ArrayShape.h"
@@ -11,38 +11,40 @@
 using namespace llvm;
 using KGPU::ArrayAccess;
 
-/// Adds the loops that have to go before each iteration of \p L knows its
-/// number: others may decide how long it is. \p Seen has those that were asked.
+/// Adds the loops to unroll for a constant induction variable in \p L: \p L
+/// itself, or if its trip count depends on outer loops, those. \p Seen contains
+/// all loops visited so far.
 static void addLoop(const Loop &L, ScalarEvolution &SE,
                     SmallPtrSetImpl<const Loop *> &Seen,
                     SmallPtrSetImpl<const Loop *> &Found) {
   if (!Seen.insert(&L).second)
     return;
-  SmallPtrSet<const Loop *, 4> Deciding;
-  if (!KGPU::collectCounters(SE.getBackedgeTakenCount(&L), Deciding) ||
-      Deciding.empty())
+  SmallPtrSet<const Loop *, 4> OuterLoops;
+  if (!KGPU::collectInductionLoops(SE.getBackedgeTakenCount(&L), OuterLoops) ||
+      OuterLoops.empty())
     Found.insert(&L);
-  for (const Loop *Outer : Deciding)
+  for (const Loop *Outer : OuterLoops)
     addLoop(*Outer, SE, Seen, Found);
 }
 
-/// Adds the loops around \p Index until their counters decide it, be it by a
-/// branch or by a table of constants; false if they never do.
-static bool collectDecidingLoops(const Value &Index, const LoopInfo &Loops,
-                                 ScalarEvolution &SE,
-                                 SmallPtrSetImpl<const Loop *> &Found) {
+/// Adds the loops around \p Index, from the innermost one outwards, until their
+/// induction variables determine it, be it by branches or constant tables.
+/// Returns false if they never do.
+static bool addDeterminingLoops(const Value &Index, const LoopInfo &Loops,
+                                ScalarEvolution &SE,
+                                SmallPtrSetImpl<const Loop *> &Found) {
   const auto *I = dyn_cast<Instruction>(&Index);
   for (const Loop *L = I ? Loops.getLoopFor(I->getParent()) : nullptr; L;
        L = L->getParentLoop()) {
     Found.insert(L);
-    if (KGPU::LoopNest(*L, Loops, SE).decides(*I))
+    if (KGPU::LoopNest(*L, Loops, SE).determines(*I))
       return true;
   }
   return false;
 }
 
-/// Whether counters are all that stands in the indexes of \p Array: adds their
-/// loops to \p Found.
+/// Adds the loops whose induction variables index \p Array to \p Found. Returns
+/// false if it has other variable indexes.
 static bool collectLoops(AllocaInst &Array, const LoopInfo &Loops,
                          ScalarEvolution &SE,
                          SmallPtrSetImpl<const Loop *> &Found) {
@@ -50,13 +52,13 @@ static bool collectLoops(AllocaInst &Array, const LoopInfo &Loops,
   if (!Shape.collect(Array))
     return false;
   SmallPtrSet<const Loop *, 8> Seen;
-  for (const ArrayAccess &Place : Shape.Accesses)
-    for (const KGPU::VariableOffset &Offset : Place.Variables) {
-      SmallPtrSet<const Loop *, 4> Counting;
-      if (KGPU::collectCounters(SE.getSCEV(Offset.Variable), Counting))
-        for (const Loop *L : Counting)
+  for (const ArrayAccess &Access : Shape.Accesses)
+    for (const KGPU::VariableOffset &Offset : Access.Variables) {
+      SmallPtrSet<const Loop *, 4> IndexLoops;
+      if (KGPU::collectInductionLoops(SE.getSCEV(Offset.Variable), IndexLoops))
+        for (const Loop *L : IndexLoops)
           addLoop(*L, SE, Seen, Found);
-      else if (!collectDecidingLoops(*Offset.Variable, Loops, SE, Found))
+      else if (!addDeterminingLoops(*Offset.Variable, Loops, SE, Found))
         return false;
     }
   return true;
@@ -64,18 +66,18 @@ static bool collectLoops(AllocaInst &Array, const LoopInfo &Loops,
 
 SmallPtrSet<const Loop *, 4>
 KGPU::findArrayLoops(Function &F, const LoopInfo &Loops, ScalarEvolution &SE,
-                     function_ref<bool(const Loop &)> CanGo) {
-  // More would not stay in registers.
-  constexpr uint64_t MostBytes = 512;
+                     function_ref<bool(const Loop &)> CanUnroll) {
+  // Larger arrays wouldn't be kept in registers.
+  constexpr uint64_t MaxBytes = 512;
   const DataLayout &Layout = F.getParent()->getDataLayout();
   SmallPtrSet<const Loop *, 4> Result;
   for (Instruction &I : F.getEntryBlock()) {
     auto *Array = dyn_cast<AllocaInst>(&I);
     SmallPtrSet<const Loop *, 4> Found;
     if (Array && Array->getAllocatedType()->isArrayTy() &&
-        Layout.getTypeAllocSize(Array->getAllocatedType()) <= MostBytes &&
+        Layout.getTypeAllocSize(Array->getAllocatedType()) <= MaxBytes &&
         collectLoops(*Array, Loops, SE, Found) &&
-        all_of(Found, [&](const Loop *L) { return CanGo(*L); }))
+        all_of(Found, [&](const Loop *L) { return CanUnroll(*L); }))
       Result.insert(Found.begin(), Found.end());
   }
   return Result;

@@ -1,8 +1,8 @@
-//===- ArrayLoops.h - Loops that keep arrays in memory (full unrolling) ---===//
+//===- ArrayLoops.h - Unroll loops that index private arrays ----*- C++ -*-===//
 //
-// A private array can only live in registers if each of its elements has a
-// known place. Where only the counters of some loops stand against that, their
-// copies may be longer than those of others: the accesses go with the loops.
+// Finds loops whose full unrolling makes all indexes of a private array
+// constant, so that it can be promoted to registers. Such loops may become
+// longer than others, since the accesses disappear.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,13 +20,14 @@ class ScalarEvolution;
 
 namespace KGPU {
 /// How many times longer than others such loops may become.
-constexpr unsigned ForArrays = 6;
+constexpr unsigned ArrayLoopFactor = 6;
 
-/// The loops whose counters stand in the indexes of arrays in \p F that have no
-/// other variable indexes. Takes arrays only if all their loops \p CanGo.
+/// Returns the loops whose induction variables index private arrays of \p F,
+/// for each array that has no other variable indexes, if all its loops satisfy
+/// \p CanUnroll.
 SmallPtrSet<const Loop *, 4>
 findArrayLoops(Function &F, const LoopInfo &Loops, ScalarEvolution &SE,
-               function_ref<bool(const Loop &)> CanGo);
+               function_ref<bool(const Loop &)> CanUnroll);
 } // namespace KGPU
 } // namespace llvm
 

@@ -1,8 +1,11 @@
-//===- ExitValues.cpp - Final value replacement: what loops leave behind --===//
+//===- ExitValues.cpp - Replace exit values of loops ----------------------===//
 //
-// The stock pass for induction variables does this as well, but proves for all
-// that is computed from them that it can't overflow. That takes ten times as
-// long, and as many kernels become slower by it as faster.
+// Replaces values that a loop only computes for code after it with their closed
+// form, if that is cheap (final value replacement).
+//
+// LLVM's IndVarSimplify does this as well, but also tries to prove for
+// everything that depends on an induction variable that it can't overflow. That
+// takes ten times as long, and makes as many kernels slower as faster.
 //
 // Without this, real programs take 0.2 % longer, and one kernel 6 times as
 // long.
@@ -41,8 +44,8 @@ public:
 } // namespace
 
 char ExitValues::ID;
-INITIALIZE_PASS(ExitValues, "kgpu-exit-values",
-                "Compute what loops leave behind", false, false)
+INITIALIZE_PASS(ExitValues, "kgpu-exit-values", "Replace exit values of loops",
+                false, false)
 
 Pass *llvm::createExitValuesPass() { return new ExitValues; }
 

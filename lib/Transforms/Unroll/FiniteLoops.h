@@ -1,4 +1,4 @@
-//===- FiniteLoops.h - Counters that get to an end (trip counts) ----------===//
+//===- FiniteLoops.h - Make trip counts computable --------------*- C++ -*-===//
 
 #ifndef KCLC_TRANSFORMS_UNROLL_FINITELOOPS_H
 #define KCLC_TRANSFORMS_UNROLL_FINITELOOPS_H
@@ -8,18 +8,20 @@ class Loop;
 class ScalarEvolution;
 
 namespace KGPU {
-/// Shows others that the counter that ends \p L doesn't overflow, where the
-/// loop would have no end otherwise. Counters of 8 and 16 bits become words.
+/// Proves to other passes that the induction variable that ends \p L doesn't
+/// wrap, if \p L would be infinite otherwise. Widens induction variables of 8
+/// and 16 bits to 32.
 bool makeTripCountComputable(Loop &L, ScalarEvolution &SE);
 
-/// Shows others where for (uint i = n - 1; i < n; i--) ends, if \p L is one of
-/// those: one step behind 0, which leads to the largest number.
+/// Rewrites the exit condition of loops like for (uint i = n - 1; i < n; i--):
+/// they end when the induction variable wraps below 0, which is compared for
+/// equality then.
 bool makeWrappingExitComputable(Loop &L, ScalarEvolution &SE);
 
-/// Lets \p L go on until its counter is the limit, if it did so as long as that
-/// is less. The strength reduction of loops compares the next number, and would
-/// take back a step in each iteration to see if the last one was less.
-bool countToLimit(Loop &L, ScalarEvolution &SE);
+/// Replaces the exit condition i < limit with i != limit. Loop strength
+/// reduction compares the incremented value, and would subtract the step again
+/// in each iteration for i < limit.
+bool makeExitConditionEquality(Loop &L, ScalarEvolution &SE);
 } // namespace KGPU
 } // namespace llvm
 

@@ -1,11 +1,11 @@
-//===- ImageReadCounts.cpp - Image reads in loops -------------------------===//
+//===- ImageReadCounts.cpp - Count image reads in loops -------------------===//
 //
-// The statistics of a program object say how often its loops read images. The
-// module keeps three lists with a number for each outermost loop:
+// Counts the image reads in loops for the statistics of a program object. The
+// module has three lists with a count for each outermost loop:
 //
-//   kgpu.tex.sam.in.loop                     in loops of unknown length
-//   kgpu.tex.sam.in.loop.unroll.if.possible  if the others were unrolled
-//   kgpu.tex.sam.in.loop.if.not.unroll       as the code stands
+//   kgpu.tex.sam.in.loop                     in loops of unknown trip count
+//   kgpu.tex.sam.in.loop.unroll.if.possible  if all others were unrolled
+//   kgpu.tex.sam.in.loop.if.not.unroll       in the code as it is
 //
 //===----------------------------------------------------------------------===//
 
@@ -57,21 +57,21 @@ static Counts countReads(const Loop &L, ScalarEvolution &SE) {
     Result.AsItStands += count_if(*Block, [](const Instruction &I) {
       return KGPU::isImageRead(KGPU::getIntrinsicID(I));
     });
-  uint32_t Own = Result.AsItStands;
+  uint32_t Direct = Result.AsItStands;
   for (const Loop *Sub : L) {
     const Counts Reads = countReads(*Sub, SE);
-    Own -= Reads.AsItStands;
+    Direct -= Reads.AsItStands;
     Inner.IfUnrolled += Reads.IfUnrolled;
     Inner.InLoop += Reads.InLoop;
   }
   const uint32_t Iterations = SE.getSmallConstantTripCount(&L);
-  Result.IfUnrolled = (Own + Inner.IfUnrolled) * Iterations;
+  Result.IfUnrolled = (Direct + Inner.IfUnrolled) * Iterations;
   Result.InLoop = Iterations ? Inner.InLoop * Iterations
-                             : Own + Inner.IfUnrolled + Inner.InLoop;
+                             : Direct + Inner.IfUnrolled + Inner.InLoop;
   return Result;
 }
 
-/// A link may run the passes of a module again.
+/// Linking runs this pass again.
 bool ImageReadCounts::doInitialization(Module &M) {
   bool Changed = false;
   for (const char *List : Lists)
@@ -89,12 +89,12 @@ bool ImageReadCounts::runOnFunction(Function &F) {
     const Counts Reads = countReads(*L, SE);
     if (!Reads.AsItStands)
       continue;
-    const uint32_t Numbers[] = {Reads.InLoop, Reads.IfUnrolled,
-                                Reads.AsItStands};
-    for (const auto &[List, Number] : zip(Lists, Numbers))
+    const uint32_t Values[] = {Reads.InLoop, Reads.IfUnrolled,
+                               Reads.AsItStands};
+    for (const auto &[List, Count] : zip(Lists, Values))
       F.getParent()->getOrInsertNamedMetadata(List)->addOperand(MDNode::get(
           F.getContext(), ConstantAsMetadata::get(ConstantInt::get(
-                              Type::getInt32Ty(F.getContext()), Number))));
+                              Type::getInt32Ty(F.getContext()), Count))));
     Changed = true;
   }
   return Changed;

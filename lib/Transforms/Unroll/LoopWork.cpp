@@ -1,4 +1,4 @@
-//===- LoopWork.cpp - What one iteration of a loop does -------------------===//
+//===- LoopWork.cpp - Count the instructions of a loop by unit ------------===//
 
 #include "Transforms/Unroll/LoopWork.h"
 #include "IR/Intrinsics/InstructionQueries.h"

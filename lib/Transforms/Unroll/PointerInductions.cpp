@@ -1,14 +1,17 @@
-//===- PointerInductions.cpp - Induction variables that are pointers ------===//
+//===- PointerInductions.cpp - Replace pointer induction variables --------===//
 //
-// To move a pointer of 64 bits takes a sum with a carry in each iteration, and
-// to compare it takes three steps. An access adds an index of 32 bits to a
-// kernel's argument by itself. Shorter pointers are as fast, but only an index
-// tells other passes how often the loop runs that it ends:
+// Replaces induction variables that are pointers with 32-bit indexes, for
+// buffers that are arguments of a kernel. Incrementing a 64-bit pointer takes
+// an add with carry, and comparing it three instructions, while an access adds
+// an index to an argument for free:
 //
 //   %p = phi [ %start ], [ %next ]        %i = phi [ 0 ], [ %k ]
 //   load %p                          =>   load (gep %start, %i)
 //   %next = gep %p, %step                 %k = add nsw %i, %step
 //   icmp ult %next, (gep %start, %n)      icmp slt %k, %n
+//
+// 32-bit pointers are as fast as indexes. They are only replaced in exit
+// conditions, whose trip count other passes can compute then.
 //
 // Without this, real programs with 64-bit pointers take 0.6 % longer, and sums
 // of rows up to 1.6 times as long.
@@ -31,16 +34,17 @@ using KGPU::BufferDistance;
 
 namespace {
 
-/// Elements between two pointers: indexes, each with how often it counts.
-struct Distance {
+/// The difference of two pointers in elements: a constant and indexes, each
+/// with its factor.
+struct Difference {
   MapVector<Value *, int64_t> Indexes;
   int64_t Constant;
 };
 
-/// Rewrites one pointer that a loop moves on.
-class PointerCounter {
+/// Replaces one pointer induction variable.
+class PointerInduction {
 public:
-  PointerCounter(const Loop &L, PHINode &Phi)
+  PointerInduction(const Loop &L, PHINode &Phi)
       : L(L), Phi(Phi),
         Start(Phi.getIncomingValueForBlock(L.getLoopPreheader())),
         DL(Phi.getModule()->getDataLayout()) {}
@@ -48,10 +52,10 @@ public:
 
 private:
   bool findSteps();
-  bool isOnlyAddress(const Value &V) const;
-  bool isCounter(const Instruction &Pointer) const;
-  bool endsLoop() const;
-  Optional<Distance> getDistance(Value &End) const;
+  bool isOnlyUsedAsAddress(const Value &V) const;
+  bool isReplaceable(const Instruction &Pointer) const;
+  bool isCompared() const;
+  Optional<Difference> getDifference(Value &End) const;
   Value *getLimit(Value &End) const;
   void compareIndexes(Instruction &Pointer, Value &Index) const;
 
@@ -59,7 +63,7 @@ private:
   PHINode &Phi;
   Value *Start;
   const DataLayout &DL;
-  /// What moves the pointer, from the first step on.
+  /// The GEPs that increment the pointer, in order.
   SmallVector<GetElementPtrInst *, 4> Steps;
 };
 
@@ -79,13 +83,13 @@ public:
 
 char PointerInductions::ID;
 INITIALIZE_PASS(PointerInductions, "kgpu-pointer-inductions",
-                "Loops that walk by pointer", false, false)
+                "Replace pointer induction variables by indexes", false, false)
 
 FunctionPass *llvm::createPointerInductionsPass() {
   return new PointerInductions;
 }
 
-bool PointerCounter::findSteps() {
+bool PointerInduction::findSteps() {
   constexpr unsigned MaxSteps = 8;
   for (Value *V = Phi.getIncomingValueForBlock(L.getLoopLatch()); V != &Phi;) {
     auto *Step = dyn_cast<GetElementPtrInst>(V);
@@ -100,16 +104,17 @@ bool PointerCounter::findSteps() {
   return !Steps.empty();
 }
 
-/// Whether the loop only reads and writes at \p V, or near it.
-bool PointerCounter::isOnlyAddress(const Value &V) const {
+/// Whether \p V is only used as the address of accesses, or to compute such
+/// addresses.
+bool PointerInduction::isOnlyUsedAsAddress(const Value &V) const {
   return all_of(V.users(), [&](const User *U) {
     return getLoadStorePointerOperand(U) == &V ||
-           (isa<GetElementPtrInst, BitCastInst>(U) && isOnlyAddress(*U));
+           (isa<GetElementPtrInst, BitCastInst>(U) && isOnlyUsedAsAddress(*U));
   });
 }
 
-/// How far \p End lies behind the start; none if nobody knows.
-Optional<Distance> PointerCounter::getDistance(Value &End) const {
+/// The difference between \p End and the start; none if unknown.
+Optional<Difference> PointerInduction::getDifference(Value &End) const {
   const int64_t Size =
       DL.getTypeAllocSize(Phi.getType()->getPointerElementType());
   const auto From = BufferDistance::of(*Start, DL),
@@ -117,7 +122,7 @@ Optional<Distance> PointerCounter::getDistance(Value &End) const {
   if (!Size || !L.isLoopInvariant(&End) || !From || !To ||
       From->Base != To->Base || (To->Constant - From->Constant) % Size)
     return None;
-  Distance Result{{}, (To->Constant - From->Constant) / Size};
+  Difference Result{{}, (To->Constant - From->Constant) / Size};
   for (const auto &[Index, Bytes] : To->Steps)
     Result.Indexes[Index] += Bytes.getSExtValue();
   for (const auto &[Index, Bytes] : From->Steps)
@@ -130,23 +135,24 @@ Optional<Distance> PointerCounter::getDistance(Value &End) const {
   return Result;
 }
 
-/// Whether an index can do in the loop all that \p Pointer does there.
-bool PointerCounter::isCounter(const Instruction &Pointer) const {
+/// Whether an index can replace \p Pointer in all its uses in the loop.
+bool PointerInduction::isReplaceable(const Instruction &Pointer) const {
   return all_of(Pointer.users(), [&](const User *U) {
     if (!L.contains(cast<Instruction>(U)))
       return true;
     if (const auto *Compare = dyn_cast<ICmpInst>(U))
-      return getDistance(
+      return getDifference(
                  *Compare->getOperand(Compare->getOperand(0) == &Pointer))
           .hasValue();
     return U == &Phi || is_contained(Steps, U) ||
            getLoadStorePointerOperand(U) == &Pointer ||
-           (isa<GetElementPtrInst, BitCastInst>(U) && isOnlyAddress(*U));
+           (isa<GetElementPtrInst, BitCastInst>(U) && isOnlyUsedAsAddress(*U));
   });
 }
 
-/// Whether the loop goes on as long as the pointer is in front of some place.
-bool PointerCounter::endsLoop() const {
+/// Whether a comparison in the loop uses the pointer, as its exit condition
+/// would.
+bool PointerInduction::isCompared() const {
   const auto IsCompared = [this](const Value *Pointer) {
     return any_of(Pointer->users(), [this](const User *U) {
       return isa<ICmpInst>(U) && L.contains(cast<Instruction>(U));
@@ -155,8 +161,8 @@ bool PointerCounter::endsLoop() const {
   return IsCompared(&Phi) || any_of(Steps, IsCompared);
 }
 
-Value *PointerCounter::getLimit(Value &End) const {
-  const Optional<Distance> D = getDistance(End);
+Value *PointerInduction::getLimit(Value &End) const {
+  const Optional<Difference> D = getDifference(End);
   IRBuilder<> B(L.getLoopPreheader()->getTerminator());
   Value *Limit = B.getInt32(D->Constant);
   for (const auto &[Index, Count] : D->Indexes)
@@ -167,7 +173,8 @@ Value *PointerCounter::getLimit(Value &End) const {
   return Limit;
 }
 
-void PointerCounter::compareIndexes(Instruction &Pointer, Value &Index) const {
+void PointerInduction::compareIndexes(Instruction &Pointer,
+                                      Value &Index) const {
   for (User *U : make_early_inc_range(Pointer.users()))
     if (auto *Compare = dyn_cast<ICmpInst>(U); Compare && L.contains(Compare)) {
       const unsigned Side = Compare->getOperand(1) == &Pointer;
@@ -178,15 +185,16 @@ void PointerCounter::compareIndexes(Instruction &Pointer, Value &Index) const {
     }
 }
 
-bool PointerCounter::run() {
+bool PointerInduction::run() {
   Type *T = Phi.getType();
   if (!T->isPointerTy() || T->getPointerAddressSpace() != GLOBAL_ADDR_SPACE)
     return false;
-  const auto Place = BufferDistance::of(*Start, DL);
-  if (!Place || !isa<Argument>(Place->Base) || !findSteps() ||
-      !isCounter(Phi) ||
-      !all_of(Steps, [this](const auto *Step) { return isCounter(*Step); }) ||
-      (DL.getPointerTypeSizeInBits(T) == 32 && !endsLoop()))
+  const auto Origin = BufferDistance::of(*Start, DL);
+  if (!Origin || !isa<Argument>(Origin->Base) || !findSteps() ||
+      !isReplaceable(Phi) ||
+      !all_of(Steps,
+              [this](const auto *Step) { return isReplaceable(*Step); }) ||
+      (DL.getPointerTypeSizeInBits(T) == 32 && !isCompared()))
     return false;
   IRBuilder<> B(&Phi);
   PHINode *Counter = B.CreatePHI(B.getInt32Ty(), 2, Phi.getName());
@@ -215,16 +223,17 @@ bool PointerCounter::run() {
 }
 
 bool PointerInductions::runOnFunction(Function &F) {
-  // What is read or written lies in a buffer of less than 2 GB.
+  // Indexes have 32 bits: accessed buffers are smaller than 2 GB unless the
+  // module is marked.
   if (skipFunction(F) || !KGPU::isOpenclKernelFunction(F) ||
       F.getParent()->getNamedMetadata(KGPU::Mark::LargeBuffers))
     return false;
   bool Changed = false;
-  // The outer loops first: inner ones may start at their pointers.
+  // Outer loops first: inner ones may start at their pointers.
   for (const Loop *L :
        getAnalysis<LoopInfoWrapperPass>().getLoopInfo().getLoopsInPreorder())
     if (L->isLoopSimplifyForm())
       for (PHINode &Phi : make_early_inc_range(L->getHeader()->phis()))
-        Changed |= PointerCounter(*L, Phi).run();
+        Changed |= PointerInduction(*L, Phi).run();
   return Changed;
 }

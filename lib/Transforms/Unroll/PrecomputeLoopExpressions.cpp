@@ -1,8 +1,7 @@
-//===- PrecomputeLoopExpressions.cpp - Tables for counters ----------------===//
+//===- PrecomputeLoopExpressions.cpp - Tables for induction variables -----===//
 //
-// What a loop computes from its counter alone is known before the program runs.
-// Where that takes divisions, reading the result from a table of constants is
-// faster.
+// Replaces expensive expressions of an induction variable and constants, such
+// as divisions, with loads from a table of constants:
 //
 //   %i = phi [ 1, %entry ], [ %next, %loop ]
 //   %q = udiv 100000, %i
@@ -51,20 +50,21 @@ public:
   }
 };
 
-/// A header's PHI node that runs through \p Iterations numbers.
-struct Counter {
+/// An induction variable whose start, step and trip count are constant.
+struct Induction {
   PHINode *Phi;
   int64_t Start, Step;
   unsigned Iterations;
 };
 
-/// All that a loop computes from one counter and constants.
-class CounterExpressions {
+/// The expressions of a loop that contain only one induction variable and
+/// constants.
+class InductionExpressions {
 public:
-  explicit CounterExpressions(const Counter &From) : From(From) {}
+  explicit InductionExpressions(const Induction &From) : From(From) {}
   void collect(const Loop &L);
-  /// Replaces those that take longer than to read them.
-  bool tabulate(const DataLayout &Layout);
+  /// Replaces expressions that cost more than a load.
+  bool replaceByTables(const DataLayout &Layout);
 
 private:
   bool isKnown(const Value *V) const {
@@ -72,13 +72,13 @@ private:
            Members.count(const_cast<Value *>(V));
   }
   unsigned getCost(Value *V, SmallPtrSetImpl<Value *> &Seen) const;
-  Constant *evaluate(Instruction &Root, int64_t Number,
+  Constant *evaluate(Instruction &Root, int64_t Counter,
                      const DataLayout &Layout) const;
   Constant *makeTable(Instruction &Root, const DataLayout &Layout) const;
   void readFromTable(Instruction &Root, Constant &Table) const;
 
-  const Counter &From;
-  SmallSetVector<Value *, 16> Members; ///< each behind its operands
+  const Induction &From;
+  SmallSetVector<Value *, 16> Members; ///< Each after its operands.
 };
 } // namespace
 
@@ -94,7 +94,7 @@ FunctionPass *llvm::createPrecomputeLoopExpressionsPass() {
 // Expressions
 //===----------------------------------------------------------------------===//
 
-void CounterExpressions::collect(const Loop &L) {
+void InductionExpressions::collect(const Loop &L) {
   SmallVector<Value *, 16> Worklist{From.Phi};
   while (!Worklist.empty())
     for (User *U : Worklist.pop_back_val()->users()) {
@@ -109,7 +109,7 @@ void CounterExpressions::collect(const Loop &L) {
     }
 }
 
-/// Measured, in cycles.
+/// In cycles, as measured.
 static unsigned getCost(unsigned Opcode) {
   switch (Opcode) {
   case Instruction::UDiv:
@@ -123,8 +123,8 @@ static unsigned getCost(unsigned Opcode) {
   }
 }
 
-unsigned CounterExpressions::getCost(Value *V,
-                                     SmallPtrSetImpl<Value *> &Seen) const {
+unsigned InductionExpressions::getCost(Value *V,
+                                       SmallPtrSetImpl<Value *> &Seen) const {
   auto *I = dyn_cast<BinaryOperator>(V);
   if (!I || !Seen.insert(I).second)
     return 0;
@@ -132,10 +132,10 @@ unsigned CounterExpressions::getCost(Value *V,
          getCost(I->getOperand(1), Seen);
 }
 
-Constant *CounterExpressions::evaluate(Instruction &Root, int64_t Number,
-                                       const DataLayout &Layout) const {
+Constant *InductionExpressions::evaluate(Instruction &Root, int64_t Counter,
+                                         const DataLayout &Layout) const {
   DenseMap<const Value *, Constant *> Known;
-  Known[From.Phi] = ConstantInt::getSigned(From.Phi->getType(), Number);
+  Known[From.Phi] = ConstantInt::getSigned(From.Phi->getType(), Counter);
   const auto Get = [&](Value *V) {
     auto *C = dyn_cast<Constant>(V);
     return C ? C : Known.lookup(V);
@@ -143,7 +143,7 @@ Constant *CounterExpressions::evaluate(Instruction &Root, int64_t Number,
   for (Value *V : Members) {
     auto *I = cast<BinaryOperator>(V);
     Constant *X = Get(I->getOperand(0)), *Y = Get(I->getOperand(1));
-    // A division by zero in one expression is no reason against the others.
+    // Expressions that divide by zero aren't replaced, but others are.
     Constant *Result =
         X && Y ? ConstantFoldBinaryOpOperands(I->getOpcode(), X, Y, Layout)
                : nullptr;
@@ -158,27 +158,28 @@ Constant *CounterExpressions::evaluate(Instruction &Root, int64_t Number,
 // Tables
 //===----------------------------------------------------------------------===//
 
-/// One element for each number from the first to the last; null where an
-/// expression has no value.
-Constant *CounterExpressions::makeTable(Instruction &Root,
-                                        const DataLayout &Layout) const {
+/// Creates a table with an element for each integer from the lowest to the
+/// highest value of the induction variable. Returns null if the expression
+/// can't be evaluated for one of its values.
+Constant *InductionExpressions::makeTable(Instruction &Root,
+                                          const DataLayout &Layout) const {
   const int64_t Last = From.Start + From.Step * (From.Iterations - 1);
   const int64_t First = std::min(From.Start, Last);
   SmallVector<Constant *, 64> Elements(std::abs(Last - From.Start) + 1,
                                        Constant::getNullValue(Root.getType()));
   for (unsigned Iteration = 0; Iteration != From.Iterations; ++Iteration) {
-    const int64_t Number = From.Start + From.Step * Iteration;
-    Constant *Value = evaluate(Root, Number, Layout);
+    const int64_t Counter = From.Start + From.Step * Iteration;
+    Constant *Value = evaluate(Root, Counter, Layout);
     if (!Value)
       return nullptr;
-    Elements[Number - First] = Value;
+    Elements[Counter - First] = Value;
   }
   return ConstantArray::get(ArrayType::get(Root.getType(), Elements.size()),
                             Elements);
 }
 
-void CounterExpressions::readFromTable(Instruction &Root,
-                                       Constant &Table) const {
+void InductionExpressions::readFromTable(Instruction &Root,
+                                         Constant &Table) const {
   Module &M = *Root.getModule();
   auto *Global = new GlobalVariable(
       M, Table.getType(), /*isConstant=*/true, GlobalValue::InternalLinkage,
@@ -195,16 +196,17 @@ void CounterExpressions::readFromTable(Instruction &Root,
   Root.replaceAllUsesWith(B.CreateLoad(Root.getType(), Address, "txld"));
 }
 
-bool CounterExpressions::tabulate(const DataLayout &Layout) {
-  constexpr unsigned ToRead = 28; // and to find the place
+bool InductionExpressions::replaceByTables(const DataLayout &Layout) {
+  constexpr unsigned LoadCost = 28; // With the address.
   SmallVector<WeakTrackingVH, 4> Replaced;
-  // From the end: what only a replaced expression needs goes with it.
+  // In reverse, so that operands are dead when their only user has been
+  // replaced.
   for (Value *V : reverse(Members)) {
     auto &Root = *cast<Instruction>(V);
     const bool IsRoot =
         !all_of(Root.users(), [&](User *U) { return Members.count(U); });
     SmallPtrSet<Value *, 16> Seen;
-    if (!IsRoot || getCost(&Root, Seen) <= ToRead)
+    if (!IsRoot || getCost(&Root, Seen) <= LoadCost)
       continue;
     if (Constant *Table = makeTable(Root, Layout)) {
       readFromTable(Root, *Table);
@@ -218,11 +220,11 @@ bool CounterExpressions::tabulate(const DataLayout &Layout) {
 // Loops
 //===----------------------------------------------------------------------===//
 
-static Optional<Counter> findCounter(const Loop &L, ScalarEvolution &SE) {
-  /// Longer tables would push others out of the constant registers.
-  constexpr unsigned MostElements = 256;
+static Optional<Induction> findInduction(const Loop &L, ScalarEvolution &SE) {
+  /// Longer tables would displace others from the constant registers.
+  constexpr unsigned MaxElements = 256;
   const unsigned Iterations = SE.getSmallConstantTripCount(&L);
-  // The unroller asks the same.
+  // The unroller fully unrolls these loops.
   if (!Iterations || uint64_t(Iterations) * KGPU::LoopWork(L).Size <=
                          KGPU::FullUnrollThreshold)
     return None;
@@ -230,17 +232,17 @@ static Optional<Counter> findCounter(const Loop &L, ScalarEvolution &SE) {
     if (!Phi.getType()->isIntegerTy() ||
         Phi.getType()->getIntegerBitWidth() > 32)
       continue;
-    const auto *Numbers = dyn_cast<SCEVAddRecExpr>(SE.getSCEV(&Phi));
-    if (!Numbers || Numbers->getLoop() != &L || !Numbers->isAffine())
+    const auto *AddRec = dyn_cast<SCEVAddRecExpr>(SE.getSCEV(&Phi));
+    if (!AddRec || AddRec->getLoop() != &L || !AddRec->isAffine())
       continue;
-    const auto *Start = dyn_cast<SCEVConstant>(Numbers->getStart()),
-               *Step = dyn_cast<SCEVConstant>(Numbers->getStepRecurrence(SE));
+    const auto *Start = dyn_cast<SCEVConstant>(AddRec->getStart()),
+               *Step = dyn_cast<SCEVConstant>(AddRec->getStepRecurrence(SE));
     if (!Start || !Step)
       continue;
-    const Counter Result{&Phi, Start->getAPInt().getSExtValue(),
-                         Step->getAPInt().getSExtValue(), Iterations};
+    const Induction Result{&Phi, Start->getAPInt().getSExtValue(),
+                           Step->getAPInt().getSExtValue(), Iterations};
     if (Result.Step &&
-        std::abs(Result.Step) * int64_t(Iterations) <= MostElements)
+        std::abs(Result.Step) * int64_t(Iterations) <= MaxElements)
       return Result;
   }
   return None;
@@ -253,10 +255,10 @@ bool PrecomputeLoopExpressions::runOnFunction(Function &F) {
   bool Changed = false;
   for (const Loop *L :
        getAnalysis<LoopInfoWrapperPass>().getLoopInfo().getLoopsInPreorder())
-    if (const Optional<Counter> From = findCounter(*L, SE)) {
-      CounterExpressions Expressions(*From);
+    if (const Optional<Induction> From = findInduction(*L, SE)) {
+      InductionExpressions Expressions(*From);
       Expressions.collect(*L);
-      Changed |= Expressions.tabulate(F.getParent()->getDataLayout());
+      Changed |= Expressions.replaceByTables(F.getParent()->getDataLayout());
     }
   return Changed;
 }

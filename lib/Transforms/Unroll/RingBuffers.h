@@ -1,4 +1,4 @@
-//===- RingBuffers.h - Loops that go round in a private array ---*- C++ -*-===//
+//===- RingBuffers.h - Unroll loops over private ring buffers ---*- C++ -*-===//
 
 #ifndef KCLC_TRANSFORMS_UNROLL_RINGBUFFERS_H
 #define KCLC_TRANSFORMS_UNROLL_RINGBUFFERS_H
@@ -11,16 +11,16 @@ class ScalarEvolution;
 
 namespace KGPU {
 
-/// How many iterations of \p L go once through a private array that it uses as
-/// a ring, as in w[(i + 9) & 15]. That many copies of the loop know their
-/// elements, which then can be registers. 0 if there is none, or if something
-/// else needs it to be in memory.
-unsigned countIterationsOfRing(const Loop &L, ScalarEvolution &SE);
+/// Returns the unroll factor that makes the indexes of private ring buffers in
+/// \p L constant, as of w[(i + 9) & 15], so that the arrays can be promoted to
+/// registers: the number of iterations after which the indexes repeat. Returns
+/// 0 if there is no such array, or if another access prevents that.
+unsigned getRingUnrollFactor(const Loop &L, ScalarEvolution &SE);
 
-/// Puts the first \p Iterations of \p L, which fill the ring, in front of it if
-/// a branch asks for them: neither they nor the others need it then.
-void separateFirstRound(Loop &L, unsigned Iterations, LoopInfo &Loops,
-                        ScalarEvolution &SE, DominatorTree &DT);
+/// Peels the first \p Iterations of \p L, which fill the buffer, if a branch
+/// distinguishes them from the others: it folds in both loops then.
+void peelFirstRound(Loop &L, unsigned Iterations, LoopInfo &Loops,
+                    ScalarEvolution &SE, DominatorTree &DT);
 
 } // namespace KGPU
 } // namespace llvm

@@ -1,21 +1,24 @@
-//===- SCEVCuts.cpp - Counters that are made of many others ---------------===//
+//===- SCEVCuts.cpp - Limit the length of SCEV expressions ----------------===//
+//
+// Hides values from scalar evolution whose expressions would become long. Loop
+// strength reduction takes far more than linear time for these.
 //
 //   while (text[at] != ' ') at++;
 //   at += gap;
 //   while (text[at] != ' ') at++;
 //   ...
 //
-// Scalar evolution writes the counter of each loop out with those of all loops
-// before it, and the strength reduction of loops computes with that for every
-// two of them: 32 such loops took 4 to 13 seconds. Nobody looks through a phi
-// behind a loop that only passes on what the loop leaves. Other passes over
-// loops ask for these phis, and the next common subexpression elimination
-// removes them.
+// The expression of each induction variable contains those of all loops before
+// it, and strength reduction compares any two: 32 such loops took 4 to 13
+// seconds. LCSSA form prevents that, since scalar evolution doesn't look
+// through PHIs after a loop. Other loop passes require it as well, and the next
+// CSE removes the PHIs.
 //
-// A sum of many addends, as where rows of all lengths lie one behind the other,
-// is tried with each addend in a register of its own: 64 rows took 30 seconds.
-// It stands for one number to the loops behind it. So does the long sum that a
-// hash of hundreds of steps adds the loop's counter to.
+// For sums of many operands, strength reduction tries each operand in a
+// register of its own: 64 rows of different lengths, one after the other in a
+// buffer, took 30 seconds. Such a sum becomes an opaque value for the loops
+// after it. So does the long sum that a hash of hundreds of steps adds the
+// induction variable to.
 //
 //===----------------------------------------------------------------------===//
 
@@ -54,13 +57,14 @@ public:
 
 char SCEVCuts::ID;
 INITIALIZE_PASS(SCEVCuts, "kgpu-scev-cuts",
-                "Counters that are made of many others", false, false)
+                "Limit the length of SCEV expressions", false, false)
 
 FunctionPass *llvm::createSCEVCutsPass() { return new SCEVCuts; }
 
-/// Whether a counter of \p L is written out with those of about eight loops
-/// before it: each adds itself, its step, and what stands between the two.
-static bool continuesManyLoops(const Loop &L, ScalarEvolution &SE) {
+/// Whether the expression of an induction variable of \p L contains those of
+/// about eight loops before it: each adds itself, its step, and the code in
+/// between.
+static bool dependsOnManyLoops(const Loop &L, ScalarEvolution &SE) {
   constexpr unsigned LongExpression = 32;
   return any_of(L.getHeader()->phis(), [&](PHINode &Phi) {
     return SE.isSCEVable(Phi.getType()) &&
@@ -68,8 +72,8 @@ static bool continuesManyLoops(const Loop &L, ScalarEvolution &SE) {
   });
 }
 
-/// Whether \p L counts by \p I from one iteration to the next.
-static bool isCounter(const Instruction &I, const Loop &L) {
+/// Whether \p I is a PHI in the header of \p L, or used by one.
+static bool isInduction(const Instruction &I, const Loop &L) {
   const auto IsInHeader = [&L](const User *U) {
     return isa<PHINode>(U) && cast<PHINode>(U)->getParent() == L.getHeader();
   };
@@ -78,11 +82,12 @@ static bool isCounter(const Instruction &I, const Loop &L) {
 
 static constexpr unsigned LongExpression = 16;
 
-/// Within innermost loops a sum is tried in all groups of up to three addends.
-static constexpr unsigned MostAddends = 8;
+/// In innermost loops, strength reduction tries all combinations of up to three
+/// operands of a sum.
+static constexpr unsigned MaxAddends = 8;
 
-/// How many addends stand in \p Number, in its parts that a constant
-/// multiplies, and in what it counts by. Ends soon after there are too many.
+/// The number of operands in the sum \p S, including sums that are multiplied
+/// by a constant and those in recurrences. Stops soon after MaxAddends.
 static unsigned countAddends(const SCEV *Number) {
   if (const auto *Product = dyn_cast<SCEVMulExpr>(Number))
     return isa<SCEVConstant>(Product->getOperand(0))
@@ -92,50 +97,50 @@ static unsigned countAddends(const SCEV *Number) {
     return 1;
   unsigned Sum = 0;
   for (const SCEV *Addend : cast<SCEVNAryExpr>(Number)->operands())
-    if (Sum <= MostAddends)
+    if (Sum <= MaxAddends)
       Sum += countAddends(Addend);
   return Sum;
 }
 
-/// Whether \p I, within \p L if there is a loop, is a number that would be
-/// written out with many others. No other loop reads what an innermost one sums
-/// up, but for what a long row of steps adds within one iteration.
-static bool isLong(Instruction &I, const Loop *L, ScalarEvolution &SE) {
+/// Whether the expression of \p I, in the loop \p L or outside of loops, is too
+/// long. Other loops don't use the sums of an innermost one: only those with
+/// many operands in one iteration matter there.
+static bool isTooLong(Instruction &I, const Loop *L, ScalarEvolution &SE) {
   if (!(I.getType()->isIntegerTy() || isa<GetElementPtrInst>(I)) ||
       !SE.isSCEVable(I.getType()) || I.isTerminator())
     return false;
   const SCEV *Number = SE.getSCEV(&I);
   if (L && L->isInnermost())
-    return countAddends(Number) > MostAddends &&
+    return countAddends(Number) > MaxAddends &&
            SCEVExprContains(Number, [](const SCEV *Part) {
              return isa<SCEVAddRecExpr>(Part);
            });
-  if (L && isCounter(I, *L))
+  if (L && isInduction(I, *L))
     return false;
-  const auto *Counted = dyn_cast<SCEVAddRecExpr>(Number);
-  return (Counted ? Counted->getStart() : Number)->getExpressionSize() >
+  const auto *AddRec = dyn_cast<SCEVAddRecExpr>(Number);
+  return (AddRec ? AddRec->getStart() : Number)->getExpressionSize() >
          LongExpression;
 }
 
-/// The operands that make a number within the innermost loop \p L long. They
-/// may have no counter in them, so that nothing has cut them before: a checksum
-/// may take in the loop's counter in its last step.
-static SmallVector<Use *, 4> findLongParts(Instruction &I, const Loop *L,
-                                           ScalarEvolution &SE) {
-  constexpr unsigned FewAddends = 4;
-  SmallVector<Use *, 4> Parts;
+/// The operands that make the expression of \p I long in the innermost loop
+/// \p L. They were skipped if they contain no induction variable: a checksum
+/// may add it in the last step.
+static SmallVector<Use *, 4> findLongOperands(Instruction &I, const Loop *L,
+                                              ScalarEvolution &SE) {
+  constexpr unsigned MinAddends = 4;
+  SmallVector<Use *, 4> LongOperands;
   if (L && L->isInnermost())
     for (Use &U : I.operands())
       if (isa<Instruction>(U) && SE.isSCEVable(U->getType()) &&
           !isa<SCEVAddRecExpr>(SE.getSCEV(U)) &&
-          countAddends(SE.getSCEV(U)) > FewAddends)
-        Parts.push_back(&U);
-  return Parts;
+          countAddends(SE.getSCEV(U)) > MinAddends)
+        LongOperands.push_back(&U);
+  return LongOperands;
 }
 
-/// The same value in front of \p Next: "x | x" is nothing that scalar evolution
-/// looks through.
-static Value *createSame(Instruction &I, Instruction &Next) {
+/// Creates an equal value before \p Next that scalar evolution doesn't look
+/// through: x | x.
+static Value *createOpaque(Instruction &I, Instruction &Next) {
   IRBuilder<> B(&Next);
   if (I.getType()->isIntegerTy())
     return B.CreateOr(&I, &I);
@@ -144,39 +149,41 @@ static Value *createSame(Instruction &I, Instruction &Next) {
   return B.CreateIntToPtr(B.CreateOr(Number, Number), I.getType());
 }
 
-/// Puts the same value in the place of \p I at \p Uses.
-static void cut(Instruction &I, ArrayRef<Use *> Uses) {
+/// Replaces \p Uses of \p I with an opaque value.
+static void makeOpaque(Instruction &I, ArrayRef<Use *> Uses) {
   Instruction *Next = isa<PHINode>(I) ? &*I.getParent()->getFirstInsertionPt()
                                       : I.getNextNode();
-  Value *Same = createSame(I, *Next);
+  Value *Opaque = createOpaque(I, *Next);
   for (Use *U : Uses)
-    U->set(Same);
+    U->set(Opaque);
 }
 
-/// Lets loops take a sum of many addends for one number.
-static bool cutSums(Function &F, const LoopInfo &Loops, ScalarEvolution &SE) {
-  // Forgetting one goes through all that follows. Behind so many, what was
-  // known before may let a short one seem long: it is cut, too.
-  constexpr unsigned MostForgotten = 16;
+/// Makes long sums opaque.
+static bool makeSumsOpaque(Function &F, const LoopInfo &Loops,
+                           ScalarEvolution &SE) {
+  // Forgetting a value visits everything that depends on it. After so many,
+  // expressions are outdated, and may seem too long: these values are made
+  // opaque, too.
+  constexpr unsigned MaxForgotten = 16;
   unsigned Count = 0;
   KGPU::SCEVSizes Addends;
   for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F)) {
     const Loop *L = Loops.getLoopFor(Block);
     for (Instruction &I : make_early_inc_range(*Block)) {
-      if (Addends.count(I) <= MostAddends || !isLong(I, L, SE))
+      if (Addends.count(I) <= MaxAddends || !isTooLong(I, L, SE))
         continue;
-      SmallVector<Use *, 4> Parts = findLongParts(I, L, SE);
-      if (Parts.empty() && L && isCounter(I, *L))
+      SmallVector<Use *, 4> LongOperands = findLongOperands(I, L, SE);
+      if (LongOperands.empty() && L && isInduction(I, *L))
         continue;
-      if (++Count <= MostForgotten)
+      if (++Count <= MaxForgotten)
         SE.forgetValue(&I);
-      if (Parts.empty())
-        cut(I, SmallVector<Use *, 4>(make_pointer_range(I.uses())));
-      for (Use *Part : Parts)
-        cut(*cast<Instruction>(Part->get()), Part);
+      if (LongOperands.empty())
+        makeOpaque(I, SmallVector<Use *, 4>(make_pointer_range(I.uses())));
+      for (Use *Part : LongOperands)
+        makeOpaque(*cast<Instruction>(Part->get()), Part);
     }
   }
-  if (Count > MostForgotten)
+  if (Count > MaxForgotten)
     SE.forgetAllLoops();
   return Count;
 }
@@ -190,10 +197,10 @@ bool SCEVCuts::runOnFunction(Function &F) {
   bool Changed = false;
   constexpr unsigned ManyLoops = 8;
   const auto All = Loops.getLoopsInPreorder();
-  // In the program's order, so that the first long counter ends the search.
+  // In program order, so that the first long expression ends the search.
   if (All.size() >= ManyLoops &&
-      any_of(All, [&](const Loop *L) { return continuesManyLoops(*L, SE); }))
+      any_of(All, [&](const Loop *L) { return dependsOnManyLoops(*L, SE); }))
     for (Loop *L : Loops)
       Changed |= formLCSSARecursively(*L, DT, &Loops, &SE);
-  return cutSums(F, Loops, SE) || Changed;
+  return makeSumsOpaque(F, Loops, SE) || Changed;
 }

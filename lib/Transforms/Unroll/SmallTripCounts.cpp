@@ -1,4 +1,4 @@
-//===- SmallTripCounts.cpp - Loops that end soon (small trip counts) ------===//
+//===- SmallTripCounts.cpp - Find small maximum trip counts ---------------===//
 
 #include "Transforms/Unroll/SmallTripCounts.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -9,43 +9,44 @@
 using namespace llvm;
 
 namespace {
-/// The test behind each iteration, which has to hold for another one.
-struct LoopTest {
+/// The comparison in the latch that has to hold for another iteration.
+struct LatchCondition {
   const SCEVAddRecExpr *Counter = nullptr;
-  ICmpInst::Predicate Order = ICmpInst::BAD_ICMP_PREDICATE;
+  ICmpInst::Predicate Pred = ICmpInst::BAD_ICMP_PREDICATE;
   const SCEV *Limit = nullptr;
 
-  LoopTest(const Loop &L, ScalarEvolution &SE);
-  /// Those whose first one ends the loop; none if there is only one.
+  LatchCondition(const Loop &L, ScalarEvolution &SE);
+  /// The operands of a minimum or maximum as limit, the first of which ends the
+  /// loop; empty for a single limit.
   iterator_range<const SCEV *const *> getLimits() const;
 };
 } // namespace
 
-LoopTest::LoopTest(const Loop &L, ScalarEvolution &SE) {
+LatchCondition::LatchCondition(const Loop &L, ScalarEvolution &SE) {
   const BasicBlock *Latch = L.getLoopLatch();
   const auto *Branch =
       Latch ? dyn_cast<BranchInst>(Latch->getTerminator()) : nullptr;
-  const auto *Test = Branch && Branch->isConditional()
-                         ? dyn_cast<ICmpInst>(Branch->getCondition())
-                         : nullptr;
-  if (!Test || !SE.isSCEVable(Test->getOperand(0)->getType()))
+  const auto *Compare = Branch && Branch->isConditional()
+                            ? dyn_cast<ICmpInst>(Branch->getCondition())
+                            : nullptr;
+  if (!Compare || !SE.isSCEVable(Compare->getOperand(0)->getType()))
     return;
-  Order = L.contains(Branch->getSuccessor(0)) ? Test->getPredicate()
-                                              : Test->getInversePredicate();
-  const SCEV *Left = SE.getSCEV(Test->getOperand(0));
-  Limit = SE.getSCEV(Test->getOperand(1));
+  Pred = L.contains(Branch->getSuccessor(0)) ? Compare->getPredicate()
+                                             : Compare->getInversePredicate();
+  const SCEV *Left = SE.getSCEV(Compare->getOperand(0));
+  Limit = SE.getSCEV(Compare->getOperand(1));
   if (!isa<SCEVAddRecExpr>(Left)) {
     std::swap(Left, Limit);
-    Order = ICmpInst::getSwappedPredicate(Order);
+    Pred = ICmpInst::getSwappedPredicate(Pred);
   }
   Counter = dyn_cast<SCEVAddRecExpr>(Left);
   if (Counter && (Counter->getLoop() != &L || !Counter->isAffine()))
     Counter = nullptr;
 }
 
-iterator_range<const SCEV *const *> LoopTest::getLimits() const {
-  const auto GetKind = [this] {
-    switch (Order) {
+iterator_range<const SCEV *const *> LatchCondition::getLimits() const {
+  const auto GetExprKind = [this] {
+    switch (Pred) {
     case ICmpInst::ICMP_SLT:
       return scSMinExpr;
     case ICmpInst::ICMP_ULT:
@@ -58,42 +59,42 @@ iterator_range<const SCEV *const *> LoopTest::getLimits() const {
       return scUnknown;
     }
   };
-  const auto *Several = dyn_cast_or_null<SCEVMinMaxExpr>(Limit);
-  return Counter && Several && Several->getSCEVType() == GetKind()
-             ? Several->operands()
+  const auto *MinMax = dyn_cast_or_null<SCEVMinMaxExpr>(Limit);
+  return Counter && MinMax && MinMax->getSCEVType() == GetExprKind()
+             ? MinMax->operands()
              : iterator_range<const SCEV *const *>(nullptr, nullptr);
 }
 
-unsigned KGPU::getMostIterations(const Loop &L, ScalarEvolution &SE) {
-  unsigned Most = SE.getSmallConstantMaxTripCount(&L);
-  const LoopTest Test(L, SE);
-  for (const SCEV *Limit : Test.getLimits()) {
-    const auto *Way = dyn_cast<SCEVConstant>(
-        SE.getMinusSCEV(Limit, Test.Counter->getStart()));
+unsigned KGPU::getMaxTripCount(const Loop &L, ScalarEvolution &SE) {
+  unsigned Max = SE.getSmallConstantMaxTripCount(&L);
+  const LatchCondition Condition(L, SE);
+  for (const SCEV *Limit : Condition.getLimits()) {
+    const auto *Range = dyn_cast<SCEVConstant>(
+        SE.getMinusSCEV(Limit, Condition.Counter->getStart()));
     const auto *Step =
-        dyn_cast<SCEVConstant>(Test.Counter->getStepRecurrence(SE));
-    // A counter that jumps over the limit may begin again.
-    if (!Way || !Step || Step->isZero() ||
-        !Way->getAPInt().srem(Step->getAPInt()).isZero())
+        dyn_cast<SCEVConstant>(Condition.Counter->getStepRecurrence(SE));
+    // An induction variable that skips the limit may wrap around.
+    if (!Range || !Step || Step->isZero() ||
+        !Range->getAPInt().srem(Step->getAPInt()).isZero())
       continue;
-    const APInt Steps = Way->getAPInt().sdiv(Step->getAPInt());
-    if (Steps.isNonNegative() && Steps.ult(Most ? Most : ~0u))
-      Most = Steps.getZExtValue() + 1;
+    const APInt Iterations = Range->getAPInt().sdiv(Step->getAPInt());
+    if (Iterations.isNonNegative() && Iterations.ult(Max ? Max : ~0u))
+      Max = Iterations.getZExtValue() + 1;
   }
-  return Most;
+  return Max;
 }
 
 bool KGPU::hasSeveralLimits(const Loop &L, ScalarEvolution &SE) {
-  return !LoopTest(L, SE).getLimits().empty();
+  return !LatchCondition(L, SE).getLimits().empty();
 }
 
 bool KGPU::iteratesOverTile(const Loop &L, ScalarEvolution &SE) {
-  const LoopTest Test(L, SE);
-  return any_of(Test.getLimits(), [&](const SCEV *Limit) {
-    const SCEV *Way = SE.getMinusSCEV(Limit, Test.Counter->getStart());
-    // There is none between pointers into different objects.
-    return !isa<SCEVCouldNotCompute>(Way) &&
-           !SCEVExprContains(Way, [](const SCEV *S) {
+  const LatchCondition Condition(L, SE);
+  return any_of(Condition.getLimits(), [&](const SCEV *Limit) {
+    const SCEV *Range = SE.getMinusSCEV(Limit, Condition.Counter->getStart());
+    // Pointers into different objects have no difference.
+    return !isa<SCEVCouldNotCompute>(Range) &&
+           !SCEVExprContains(Range, [](const SCEV *S) {
              return isa<SCEVMinMaxExpr, SCEVAddRecExpr>(S);
            });
   });

@@ -1,8 +1,10 @@
-//===- SmallTripCounts.h - Loops that end soon (small trip counts) --------===//
+//===- SmallTripCounts.h - Find small maximum trip counts -------*- C++ -*-===//
 //
-// A work-item's piece of a picture, or the window around a point, ends at the
-// picture's edge as well: at the smaller one of several limits. Such loops have
-// few iterations, often a single one, and shall not pay for longer loops.
+// Finds maximum trip counts of loops whose limit is a minimum, which scalar
+// evolution takes for unbounded. Loops over a work-item's tile, or over the
+// window around a pixel, end at the border of the image as well. They have few
+// iterations, often a single one: unrolling for more would cost more than it
+// saves.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,15 +16,15 @@ class Loop;
 class ScalarEvolution;
 
 namespace KGPU {
-/// The most iterations of \p L: four where it ends at min(rows, first + 4).
-/// 0 if unknown.
-unsigned getMostIterations(const Loop &L, ScalarEvolution &SE);
+/// Returns the maximum trip count of \p L, as 4 if it ends at min(rows, first +
+/// 4); 0 if unknown.
+unsigned getMaxTripCount(const Loop &L, ScalarEvolution &SE);
 
-/// Whether \p L ends at the first one of several limits.
+/// Whether the limit of \p L is a minimum or maximum of several values.
 bool hasSeveralLimits(const Loop &L, ScalarEvolution &SE);
 
-/// Whether \p L does a piece that begins where the work-item stands, as from
-/// first to min(rows, first + size), and not a window around it.
+/// Whether \p L iterates over a tile that starts at the work-item's position,
+/// as from first to min(rows, first + size), and not over a window around it.
 bool iteratesOverTile(const Loop &L, ScalarEvolution &SE);
 } // namespace KGPU
 } // namespace llvm

@@ -1,13 +1,14 @@
 //===- TriangularLoops.cpp - Full unrolling of triangular loop nests ------===//
 //
-// The stock unroller looks at inner loops first, and only once. A loop whose
-// length the counter around it decides has no known length then, as in sorts
-// and where systems of equations are solved:
+// Fully unrolls loops whose induction variable determines the trip count of an
+// inner loop, as in sorts and solvers of linear equations, if the whole nest is
+// short:
 //
 //   for (int i = 0; i < 4; i++)
 //     for (int j = i + 1; j < 5; j++)
 //
-// Here the outer loop becomes its iterations, where the whole nest is short.
+// LLVM's unroller visits inner loops first, and only once: at that time, the
+// trip count of the inner one isn't constant.
 //
 // Without this, small sorts, as for medians, take 2.4 times as long.
 //
@@ -44,35 +45,36 @@ public:
 
 char TriangularLoops::ID;
 INITIALIZE_PASS(TriangularLoops, "triangular-loops",
-                "Loops as long as outer ones say", false, false)
+                "Unroll triangular loop nests", false, false)
 
 FunctionPass *llvm::createTriangularLoopsPass() { return new TriangularLoops; }
 
-/// The outermost loops that decide how long others are, and are worth copying.
-/// Copies of a nest may have loops of one iteration: these go at once, since
-/// their counters would hide behind phis from those who look at arrays.
+/// The outermost loops that determine other trip counts, if their nests are
+/// short. Includes loops with a single iteration, which copies of a nest may
+/// contain: their PHIs would hide constant indexes from the promotion of
+/// arrays.
 static SmallVector<Loop *, 4> findLoops(Function &F, const LoopInfo &Loops,
                                         ScalarEvolution &SE) {
   SmallVector<Loop *, 4> Found;
-  bool Decide = false;
+  bool HasTriangular = false;
   for (Loop *L : Loops.getLoopsInPreorder()) {
     const unsigned Iterations = SE.getSmallConstantTripCount(L);
     if (!Iterations || hasUnrollTransformation(L) != TM_Unspecified ||
         !L->isLoopSimplifyForm() ||
-        (Iterations > 1 && !KGPU::decidesLengths(*L, SE)) ||
+        (Iterations > 1 && !KGPU::determinesTripCounts(*L, SE)) ||
         any_of(Found, [L](const Loop *Outer) { return Outer->contains(L); }))
       continue;
     Found.push_back(L);
-    Decide |= Iterations > 1;
+    HasTriangular |= Iterations > 1;
   }
-  if (!Decide)
+  if (!HasTriangular)
     return Found;
   const auto Fits = [&](const Loop &L, unsigned Size) {
     return KGPU::LoopNest(L, Loops, SE).fits(Size);
   };
   const auto ArrayLoops =
       KGPU::findArrayLoops(F, Loops, SE, [&](const Loop &L) {
-        return Fits(L, KGPU::ForArrays * KGPU::FullUnrollThreshold);
+        return Fits(L, KGPU::ArrayLoopFactor * KGPU::FullUnrollThreshold);
       });
   erase_if(Found, [&](const Loop *L) {
     return SE.getSmallConstantTripCount(L) > 1 && !ArrayLoops.count(L) &&
@@ -92,7 +94,7 @@ bool TriangularLoops::runOnFunction(Function &F) {
   const TargetTransformInfo Costs = KGPU::getTargetTransformInfo(F);
   OptimizationRemarkEmitter Remarks(&F);
   bool Changed = false;
-  // The copies of an inner loop may decide about others in turn.
+  // Copies of an inner loop may determine trip counts in turn.
   for (auto Found = findLoops(F, Loops, SE); !Found.empty();
        Found = findLoops(F, Loops, SE))
     for (Loop *L : Found) {

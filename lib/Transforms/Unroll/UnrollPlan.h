@@ -1,8 +1,11 @@
-//===- UnrollPlan.h - How often each loop is copied (unroll factors) ------===//
+//===- UnrollPlan.h - Choose unroll factors ---------------------*- C++ -*-===//
 //
-// The stock unroller knows how to copy loops, and what whole loops fold to.
-// Which loops it should copy is decided here, in front of it: by what a
-// program, its user and its driver ask for, and by what pays on the GPU.
+// Chooses a factor for each loop, and marks the loop with it for LLVM's
+// unroller. Requests come first: pragmas, options and metadata of drivers.
+// Otherwise, loops are fully unrolled if that makes the indexes of private
+// arrays constant (ArrayLoops.h) or folds most of their code (LoopNest.h), and
+// partially for ring buffers (RingBuffers.h), to hide latency or to merge loads
+// (PartialUnrolling.h). The unroller decides about the rest.
 //
 // Without this, real programs take about 1 % longer, and single kernels half as
 // long again.
@@ -16,17 +19,16 @@ namespace llvm {
 class FunctionPass;
 
 namespace KGPU {
-/// What a user asks for; -1 where nobody has asked.
+/// Options of the user; -1 if not given.
 struct UnrollOptions {
-  int Threshold = -1;       ///< instructions of a loop in all its copies
-  int Count = -1;           ///< copies of every innermost loop without a pragma
-  int PragmaThreshold = -1; ///< for loops with one, where that is more
+  int Threshold = -1;       ///< The maximum size of an unrolled loop.
+  int Count = -1;           ///< The factor of innermost loops without a pragma.
+  int PragmaThreshold = -1; ///< For loops with a pragma, if it is higher.
 };
 } // namespace KGPU
 
-/// Marks loops for the unroller, which has to follow, and takes first rounds
-/// out.
-FunctionPass *createUnrollPlanPass(const KGPU::UnrollOptions &Wishes);
+/// Has to run directly before the unroller. Also peels some loops.
+FunctionPass *createUnrollPlanPass(const KGPU::UnrollOptions &Options);
 
 } // namespace llvm
 
