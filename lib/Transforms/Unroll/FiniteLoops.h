@@ -8,9 +8,9 @@ class Loop;
 class ScalarEvolution;
 
 namespace KGPU {
-/// Proves to other passes that the induction variable that ends \p L doesn't
-/// wrap, if \p L would be infinite otherwise. Widens induction variables of 8
-/// and 16 bits to 32.
+/// Lets scalar evolution compute the trip count of \p L: marks its induction
+/// variable as not wrapping if \p L would be infinite otherwise, or widens it
+/// if it has 8 or 16 bits. Returns whether \p L has changed.
 bool makeTripCountComputable(Loop &L, ScalarEvolution &SE);
 
 /// Rewrites the exit condition of loops like for (uint i = n - 1; i < n; i--):
@@ -18,9 +18,10 @@ bool makeTripCountComputable(Loop &L, ScalarEvolution &SE);
 /// equality then.
 bool makeWrappingExitComputable(Loop &L, ScalarEvolution &SE);
 
-/// Replaces the exit condition i < limit with i != limit. Loop strength
-/// reduction compares the incremented value, and would subtract the step again
-/// in each iteration for i < limit.
+/// Replaces the exit condition i < limit with i != limit if \p L is only
+/// entered at or below the limit. Loop strength reduction compares the
+/// incremented value, and would subtract the step again in each iteration for i
+/// < limit.
 bool makeExitConditionEquality(Loop &L, ScalarEvolution &SE);
 } // namespace KGPU
 } // namespace llvm

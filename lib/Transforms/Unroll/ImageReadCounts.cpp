@@ -4,7 +4,7 @@
 // module has three lists with a count for each outermost loop:
 //
 //   kgpu.tex.sam.in.loop                     in loops of unknown trip count
-//   kgpu.tex.sam.in.loop.unroll.if.possible  if all others were unrolled
+//   kgpu.tex.sam.in.loop.unroll.if.possible  in all others, fully unrolled
 //   kgpu.tex.sam.in.loop.if.not.unroll       in the code as it is
 //
 //===----------------------------------------------------------------------===//

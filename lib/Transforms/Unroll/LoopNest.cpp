@@ -11,8 +11,8 @@
 
 using namespace llvm;
 
-/// The unroller makes no longer loops. Instructions fold only after it, so that
-/// all of them count.
+/// The maximum size of unrolled loops. Instructions fold only after the
+/// unroller, so that it counts all of them.
 static constexpr uint64_t MaxUnrolled = 10000;
 
 bool KGPU::collectInductionLoops(const SCEV *Expr,

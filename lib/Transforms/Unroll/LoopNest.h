@@ -39,7 +39,7 @@ public:
   bool foldsSlowInstrs() const { return FoldsSlowInstrs; }
 
 private:
-  /// Numbers of instructions.
+  /// The instructions that remain, and all.
   struct Work {
     uint64_t Kept = 0, All = 0;
   };

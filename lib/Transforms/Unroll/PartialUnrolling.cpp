@@ -89,8 +89,8 @@ static bool canInterleave(const Loop &L) {
   });
 }
 
-/// The latency of an iteration if all its blocks execute: of the longest chain,
-/// or of those from \p From to \p To.
+/// The latency of the longest dependence chain in an iteration, or of the one
+/// from \p From to \p To. Assumes that all blocks execute.
 static unsigned getCriticalPath(const Loop &L, const PHINode *From,
                                 const Value *To) {
   DenseMap<const Value *, unsigned> ReadyCycle;

@@ -10,8 +10,8 @@
 //   %next = gep %p, %step                 %k = add nsw %i, %step
 //   icmp ult %next, (gep %start, %n)      icmp slt %k, %n
 //
-// 32-bit pointers are as fast as indexes. They are only replaced in exit
-// conditions, whose trip count other passes can compute then.
+// 32-bit pointers are as fast as indexes. They are only replaced if the loop
+// compares them, as other passes can only compute a trip count from an index.
 //
 // Without this, real programs with 64-bit pointers take 0.6 % longer, and sums
 // of rows up to 1.6 times as long.
@@ -83,7 +83,7 @@ public:
 
 char PointerInductions::ID;
 INITIALIZE_PASS(PointerInductions, "kgpu-pointer-inductions",
-                "Replace pointer induction variables by indexes", false, false)
+                "Replace pointer induction variables", false, false)
 
 FunctionPass *llvm::createPointerInductionsPass() {
   return new PointerInductions;

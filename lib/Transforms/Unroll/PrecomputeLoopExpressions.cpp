@@ -13,6 +13,9 @@
 //   %p = getelementptr @table, 0, %k
 //   %r = load i32, %p
 //
+// Only for loops that are too long for full unrolling, which folds such
+// expressions.
+//
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/CostModel.h"
@@ -199,8 +202,8 @@ void InductionExpressions::readFromTable(Instruction &Root,
 bool InductionExpressions::replaceByTables(const DataLayout &Layout) {
   constexpr unsigned LoadCost = 28; // With the address.
   SmallVector<WeakTrackingVH, 4> Replaced;
-  // In reverse, so that operands are dead when their only user has been
-  // replaced.
+  // Only roots, which other code uses, get a table: their operands are dead
+  // then.
   for (Value *V : reverse(Members)) {
     auto &Root = *cast<Instruction>(V);
     const bool IsRoot =

@@ -86,17 +86,18 @@ static constexpr unsigned LongExpression = 16;
 /// operands of a sum.
 static constexpr unsigned MaxAddends = 8;
 
-/// The number of operands in the sum \p S, including sums that are multiplied
-/// by a constant and those in recurrences. Stops soon after MaxAddends.
-static unsigned countAddends(const SCEV *Number) {
-  if (const auto *Product = dyn_cast<SCEVMulExpr>(Number))
+/// The number of operands in the sum \p Expr, including sums that are
+/// multiplied by a constant and those in recurrences. Stops soon after
+/// MaxAddends.
+static unsigned countAddends(const SCEV *Expr) {
+  if (const auto *Product = dyn_cast<SCEVMulExpr>(Expr))
     return isa<SCEVConstant>(Product->getOperand(0))
                ? countAddends(Product->getOperand(1))
                : 1;
-  if (!isa<SCEVAddExpr, SCEVAddRecExpr>(Number))
+  if (!isa<SCEVAddExpr, SCEVAddRecExpr>(Expr))
     return 1;
   unsigned Sum = 0;
-  for (const SCEV *Addend : cast<SCEVNAryExpr>(Number)->operands())
+  for (const SCEV *Addend : cast<SCEVNAryExpr>(Expr)->operands())
     if (Sum <= MaxAddends)
       Sum += countAddends(Addend);
   return Sum;
@@ -109,22 +110,22 @@ static bool isTooLong(Instruction &I, const Loop *L, ScalarEvolution &SE) {
   if (!(I.getType()->isIntegerTy() || isa<GetElementPtrInst>(I)) ||
       !SE.isSCEVable(I.getType()) || I.isTerminator())
     return false;
-  const SCEV *Number = SE.getSCEV(&I);
+  const SCEV *Expr = SE.getSCEV(&I);
   if (L && L->isInnermost())
-    return countAddends(Number) > MaxAddends &&
-           SCEVExprContains(Number, [](const SCEV *Part) {
+    return countAddends(Expr) > MaxAddends &&
+           SCEVExprContains(Expr, [](const SCEV *Part) {
              return isa<SCEVAddRecExpr>(Part);
            });
   if (L && isInduction(I, *L))
     return false;
-  const auto *AddRec = dyn_cast<SCEVAddRecExpr>(Number);
-  return (AddRec ? AddRec->getStart() : Number)->getExpressionSize() >
+  const auto *AddRec = dyn_cast<SCEVAddRecExpr>(Expr);
+  return (AddRec ? AddRec->getStart() : Expr)->getExpressionSize() >
          LongExpression;
 }
 
 /// The operands that make the expression of \p I long in the innermost loop
-/// \p L. They were skipped if they contain no induction variable: a checksum
-/// may add it in the last step.
+/// \p L. They may contain no induction variable, so that isTooLong has accepted
+/// them: a checksum may add it in its last step.
 static SmallVector<Use *, 4> findLongOperands(Instruction &I, const Loop *L,
                                               ScalarEvolution &SE) {
   constexpr unsigned MinAddends = 4;
@@ -144,9 +145,9 @@ static Value *createOpaque(Instruction &I, Instruction &Next) {
   IRBuilder<> B(&Next);
   if (I.getType()->isIntegerTy())
     return B.CreateOr(&I, &I);
-  Value *Number = B.CreatePtrToInt(
+  Value *Integer = B.CreatePtrToInt(
       &I, I.getModule()->getDataLayout().getIntPtrType(I.getType()));
-  return B.CreateIntToPtr(B.CreateOr(Number, Number), I.getType());
+  return B.CreateIntToPtr(B.CreateOr(Integer, Integer), I.getType());
 }
 
 /// Replaces \p Uses of \p I with an opaque value.

@@ -1,10 +1,10 @@
 //===- SmallTripCounts.h - Find small maximum trip counts -------*- C++ -*-===//
 //
-// Finds maximum trip counts of loops whose limit is a minimum, which scalar
-// evolution takes for unbounded. Loops over a work-item's tile, or over the
-// window around a pixel, end at the border of the image as well. They have few
-// iterations, often a single one: unrolling for more would cost more than it
-// saves.
+// Finds maximum trip counts that scalar evolution misses, as the limit of the
+// loop is a minimum of several values. Loops over a work-item's tile, or over
+// the window around a pixel, end at the border of the image as well. They have
+// few iterations, often a single one: unrolling for more would cost more than
+// it saves.
 //
 //===----------------------------------------------------------------------===//
 

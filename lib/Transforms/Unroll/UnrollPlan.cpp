@@ -131,10 +131,10 @@ countInstructions(const Loop &L, const LoopInfo &Loops, ScalarEvolution &SE,
   return Result;
 }
 
-/// Lowers the factor of a pragma if the unrolled loop would contain thousands
-/// of minima and maxima, and isn't replaced completely: scalar evolution makes
-/// a sorted list of all operands of nested ones. So long a loop gains nothing
-/// by a higher factor.
+/// Lowers the factor of a pragma if the copies would contain thousands of
+/// minima and maxima, and a loop remains: for each of them, scalar evolution
+/// makes a sorted list of all values that it may return. So long a loop gains
+/// nothing by a higher factor.
 static bool limitMinMax(Loop &L, const LoopInfo &Loops, ScalarEvolution &SE) {
   using namespace PatternMatch;
   constexpr uint64_t Max = 1024;

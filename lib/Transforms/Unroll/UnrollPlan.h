@@ -1,11 +1,12 @@
 //===- UnrollPlan.h - Choose unroll factors ---------------------*- C++ -*-===//
 //
 // Chooses a factor for each loop, and marks the loop with it for LLVM's
-// unroller. Requests come first: pragmas, options and metadata of drivers.
-// Otherwise, loops are fully unrolled if that makes the indexes of private
-// arrays constant (ArrayLoops.h) or folds most of their code (LoopNest.h), and
-// partially for ring buffers (RingBuffers.h), to hide latency or to merge loads
-// (PartialUnrolling.h). The unroller decides about the rest.
+// unroller. Pragmas, options and metadata of drivers come first. Otherwise,
+// loops are fully unrolled if that makes the indexes of private arrays constant
+// (ArrayLoops.h), or folds so much that the code remains short (LoopNest.h).
+// They are partially unrolled for ring buffers (RingBuffers.h), to hide
+// latency, or to merge loads (PartialUnrolling.h). The unroller decides about
+// the rest.
 //
 // Without this, real programs take about 1 % longer, and single kernels half as
 // long again.
@@ -27,7 +28,7 @@ struct UnrollOptions {
 };
 } // namespace KGPU
 
-/// Has to run directly before the unroller. Also peels some loops.
+/// Has to run before the unroller. Also peels some loops.
 FunctionPass *createUnrollPlanPass(const KGPU::UnrollOptions &Options);
 
 } // namespace llvm
