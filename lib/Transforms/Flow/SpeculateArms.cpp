@@ -223,9 +223,9 @@ Arms::Arms(BranchInst &Branch) : Branch(Branch) {
     BasicBlock *Next = Branch.getSuccessor(Path);
     Ends[Path] = Next;
     if (Next->getSinglePredecessor() && isa<BranchInst>(Next->getTerminator()))
-      if (BasicBlock *Behind = Next->getSingleSuccessor()) {
+      if (BasicBlock *Succ = Next->getSingleSuccessor()) {
         Blocks[Path] = Next;
-        Ends[Path] = Behind;
+        Ends[Path] = Succ;
       }
   }
   if (Ends[0] == Ends[1] && (Blocks[0] || Blocks[1]) &&
