@@ -19,7 +19,9 @@ struct KGPUBalancingHint {
   enum : unsigned { NoCandidate, Buffer = 1, Image = 2, ScreenTexture = 4 };
 
   unsigned Kind = NoCandidate;
-  bool IsForced = false; ///< Always switch it, whatever the load.
+  /// Switch it whatever the load, unless an unforced read of the same resource
+  /// follows.
+  bool IsForced = false;
 
   /// Returns None if \p I isn't marked.
   static Optional<KGPUBalancingHint> get(const Instruction &I);

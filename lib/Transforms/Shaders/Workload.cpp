@@ -86,12 +86,12 @@ static float get(Cost C) {
 //===----------------------------------------------------------------------===//
 
 static Workload estimateArithmetic(const Instruction &I) {
-  constexpr unsigned WideProduct = 4, Quotient = 10;
+  constexpr unsigned NarrowProduct = 4, Quotient = 10;
   switch (I.getOpcode()) {
   case Instruction::Mul:
     return {0, 0,
             get(ALU) *
-                (I.getType()->getScalarSizeInBits() <= 16 ? WideProduct : 1)};
+                (I.getType()->getScalarSizeInBits() <= 16 ? NarrowProduct : 1)};
   case Instruction::UDiv:
   case Instruction::SDiv:
   case Instruction::URem:
