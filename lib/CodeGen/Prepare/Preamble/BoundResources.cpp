@@ -1,4 +1,4 @@
-//===- BoundResources.cpp - What shaders read on every path ---------------===//
+//===- BoundResources.cpp - Buffers that are known to be bound ------------===//
 
 #include "CodeGen/Prepare/Preamble/BoundResources.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
@@ -14,21 +14,21 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// An address and a distance from it. Without an address where only the running
-/// shader knows the distance.
-using Place = std::pair<const Value *, int64_t>;
+/// An address and an offset from it. The address is null if the offset isn't
+/// constant.
+using AddressAndOffset = std::pair<const Value *, int64_t>;
 
-static Place getLoadedPlace(const LoadInst &Load) {
+static AddressAndOffset getLoadAddress(const LoadInst &Load) {
   const DataLayout &Layout = Load.getModule()->getDataLayout();
   const Value *Pointer = Load.getPointerOperand();
-  APInt Distance(Layout.getIndexTypeSizeInBits(Pointer->getType()), 0);
+  APInt Offset(Layout.getIndexTypeSizeInBits(Pointer->getType()), 0);
   const auto *Start =
       dyn_cast<IntToPtrInst>(Pointer->stripAndAccumulateConstantOffsets(
-          Layout, Distance, /*AllowNonInbounds=*/true));
-  return {Start ? Start->getOperand(0) : nullptr, Distance.getSExtValue()};
+          Layout, Offset, /*AllowNonInbounds=*/true));
+  return {Start ? Start->getOperand(0) : nullptr, Offset.getSExtValue()};
 }
 
-static Place getReadPlace(const Instruction &Call) {
+static AddressAndOffset getReadAddress(const Instruction &Call) {
   using namespace load_readonly_memory;
   const auto *D = dyn_cast<ConstantInt>(Call.getOperand(Distance)),
              *S = dyn_cast<ConstantInt>(Call.getOperand(Start));
@@ -39,11 +39,11 @@ static Place getReadPlace(const Instruction &Call) {
 }
 
 Optional<ConstantBytes> KGPU::getConstantBytes(const Instruction &Access) {
-  Place First;
+  AddressAndOffset First;
   if (isa<LoadInst>(Access) && Access.hasMetadata(Mark::ReadOnlyUniformLoad))
-    First = getLoadedPlace(cast<LoadInst>(Access));
+    First = getLoadAddress(cast<LoadInst>(Access));
   else if (getIntrinsicID(Access) == Intrinsic::kgpu_load_readonly_memory)
-    First = getReadPlace(Access);
+    First = getReadAddress(Access);
   const auto [Address, Begin] = First;
   if (!Address)
     return None;
@@ -62,52 +62,54 @@ BoundResources::getLocation(const Instruction &Access) {
       Access.getOperand(ldc::Slot));
 }
 
-/// The blocks that run whenever \p F does, as far as it tells.
-static SmallPtrSet<const BasicBlock *, 16> findExecuted(Function &F) {
+/// The blocks that execute on every path through \p F: those that post-dominate
+/// its entry, and successors of branches with metadata that says so.
+static SmallPtrSet<const BasicBlock *, 16> findAlwaysExecuted(Function &F) {
   const PostDominatorTree Tree(F);
   SmallPtrSet<const BasicBlock *, 16> Executed = {&F.getEntryBlock()};
   for (BasicBlock &Block : F)
     if (any_of(
             Executed,
             [&](const BasicBlock *E) { return Tree.dominates(&Block, E); }) ||
-        any_of(predecessors(&Block), [](const BasicBlock *Before) {
-          return Before->getTerminator()->getMetadata("assume.branch.executes");
+        any_of(predecessors(&Block), [](const BasicBlock *Pred) {
+          return Pred->getTerminator()->getMetadata("assume.branch.executes");
         }))
       Executed.insert(&Block);
   return Executed;
 }
 
-/// Whether \p Address is one that the driver passes, perhaps in two words: the
-/// start of a buffer. Others may lead anywhere into one.
-static bool isPassed(const Value &Address) {
+/// Whether \p Address is the start of a buffer: constant, or passed by the
+/// driver, perhaps in two words. Other addresses may point into the middle of
+/// one.
+static bool isBufferStart(const Value &Address) {
   return acceptsSources(Address, [](const Value &Source) {
     const auto *I = dyn_cast<Instruction>(&Source);
     if (!I)
       return isa<Constant>(Source) ? Verdict::Accepted : Verdict::Refused;
     if (getIntrinsicID(*I) == Intrinsic::kgpu_global_iget_reg)
       return Verdict::Accepted;
-    const bool JoinsWords = I->getOpcode() == Instruction::Or ||
-                            I->getOpcode() == Instruction::Shl ||
-                            isa<InsertElementInst>(I);
-    return JoinsWords || I->isCast() ? Verdict::Open : Verdict::Refused;
+    const bool CombinesWords = I->getOpcode() == Instruction::Or ||
+                               I->getOpcode() == Instruction::Shl ||
+                               isa<InsertElementInst>(I);
+    return CombinesWords || I->isCast() ? Verdict::Open : Verdict::Refused;
   });
 }
 
 BoundResources::BoundResources(Function &F) {
-  for (const BasicBlock *Block : findExecuted(F))
+  for (const BasicBlock *Block : findAlwaysExecuted(F))
     for (const Instruction &I : *Block)
       add(I);
 }
 
 void BoundResources::add(const Instruction &Access) {
   if (const auto Buffer = getLocation(Access))
-    Tables.insert(*Buffer);
+    Buffers.insert(*Buffer);
   const auto Bytes = getConstantBytes(Access);
   if (!Bytes)
     return;
   int64_t First = Bytes->Begin, Last = Bytes->End;
-  if (isPassed(*Bytes->Address)) {
-    // Buffers consist of rows.
+  if (isBufferStart(*Bytes->Address)) {
+    // The size of a buffer is a multiple of a row.
     constexpr unsigned BytesPerRow = 16;
     First = std::min<int64_t>(First, 0);
     Last = alignTo(Last, BytesPerRow);
@@ -125,7 +127,7 @@ bool BoundResources::areBound(const ConstantBytes &Bytes) const {
 
 bool BoundResources::mayBeUnbound(const Instruction &Access) const {
   if (const auto Buffer = getLocation(Access))
-    return !Tables.count(*Buffer);
+    return !Buffers.count(*Buffer);
   const auto Bytes = getConstantBytes(Access);
   return !Bytes || !areBound(*Bytes);
 }

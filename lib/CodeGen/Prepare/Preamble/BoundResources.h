@@ -1,11 +1,13 @@
-//===- BoundResources.h - What shaders read on every path -------*- C++ -*-===//
+//===- BoundResources.h - Buffers that are known to be bound ----*- C++ -*-===//
 //
-// A driver may leave a buffer out that the shader reads only under a condition.
-// Loads of it must not run earlier, where nobody has asked for the condition.
-// What the shader reads on every path is there.
+// The driver may leave a buffer unbound if the shader only reads it under a
+// condition. Loads of such a buffer must not be hoisted above the condition, in
+// particular not to the preamble. A buffer that the shader reads on every path
+// has to be bound.
 //
-// Tables of buffers know the size of each. Nobody knows how far one reaches
-// behind a plain address: the condition may have asked for that.
+// Descriptors contain the size of their buffer, so that all of it can be read
+// then. For a plain address, only the bytes that are read on every path are
+// known to exist: the condition may be a bounds check.
 //
 //===----------------------------------------------------------------------===//
 
@@ -23,34 +25,35 @@ class Value;
 
 namespace KGPU {
 
-/// Memory that nobody writes, in bytes from an address on.
+/// A range of read-only memory, as byte offsets from an address.
 struct ConstantBytes {
   const Value *Address;
   int64_t Begin, End;
 };
 
-/// What \p Access reads of such memory. None if it reads something else, or if
-/// only the running shader knows how far from the address.
+/// The range that \p Access reads. None if it reads other memory, or at an
+/// offset that isn't constant.
 Optional<ConstantBytes> getConstantBytes(const Instruction &Access);
 
 class BoundResources {
 public:
   explicit BoundResources(Function &F);
 
-  /// Whether what \p Access reads may be missing when the shader starts. True
-  /// for all that read no buffer.
+  /// Whether the buffer or bytes that \p Access reads may be unbound when the
+  /// shader starts. True for accesses that read no buffer.
   bool mayBeUnbound(const Instruction &Access) const;
-  /// Whether all of \p Bytes are there when the shader starts.
+  /// Whether all of \p Bytes can be read when the shader starts.
   bool areBound(const ConstantBytes &Bytes) const;
 
 private:
-  /// The base of a table with a number in it.
+  /// The base of a table of descriptors, and an index in it.
   using Location = std::pair<int, const Value *>;
   static Optional<Location> getLocation(const Instruction &Access);
   void add(const Instruction &Access);
 
-  DenseSet<Location> Tables;
-  /// Where the known bytes around each address begin and end.
+  DenseSet<Location> Buffers;
+  /// The offsets of the first and after the last byte that can be read at each
+  /// address.
   DenseMap<const Value *, std::pair<int64_t, int64_t>> Memory;
 };
 

@@ -1,9 +1,18 @@
-//===- Preamble.h - Work that a dispatch does only once ---------*- C++ -*-===//
+//===- Preamble.h - Hoist uniform code to the preamble ----------*- C++ -*-===//
 //
-// What depends on the arguments and the range only, every work-item would
-// compute again. A kernel where that is worth it gets a preamble: blocks in
-// front of the others that one work-item of the dispatch runs, and that leave
-// their results in constant registers.
+// Values that only depend on arguments and the size of the dispatch are the
+// same for all work-items. The pass moves their computation to a preamble if
+// that is profitable: blocks before the body of the kernel that one lane
+// executes for the whole dispatch. The body reads the results from constant
+// registers, which are free operands:
+//
+//   %s = fdiv %a, %b            preamble:  %s = fdiv %a, %b
+//   %y = fmul %s, %x      =>               store %s, @preamble
+//                               body:      %c = read @preamble
+//                                          %y = fmul %c, %x
+//
+// Uniform loads, texture samples and the reciprocals of uniform divisors are
+// hoisted, too, and so are all calls that fill constant registers from memory.
 //
 // Without this, real programs take 1 % longer, with 64-bit pointers 5 %, and
 // single kernels half as long again.
@@ -18,13 +27,13 @@ class Function;
 class KGPUTargetMachine;
 class ModulePass;
 
-/// Without a target machine, as the registry makes it, the pass takes that of
-/// the code generator's pipeline that it runs in.
+/// If \p TM is null, as in passes that the registry creates, the pass uses the
+/// target machine of its pipeline.
 ModulePass *createKGPUPreamblePreload(KGPUTargetMachine *TM = nullptr);
 
 namespace KGPU {
-/// Whether \p F can leave work to a preamble. Calls that fill constant
-/// registers need one: elsewhere nobody waits for them.
+/// Whether code of \p F can be hoisted to a preamble. Calls that fill constant
+/// registers have to be: other code doesn't wait for these registers.
 bool canHavePreamble(const Function &F, const KGPUTargetMachine &TM);
 } // namespace KGPU
 

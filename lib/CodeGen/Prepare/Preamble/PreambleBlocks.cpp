@@ -1,4 +1,4 @@
-//===- PreambleBlocks.cpp - The code in front of a kernel's body ----------===//
+//===- PreambleBlocks.cpp - Emit the blocks of a preamble -----------------===//
 
 #include "CodeGen/Prepare/Preamble/PreambleBlocks.h"
 #include "Chip/TargetFeatures.h"
@@ -38,10 +38,10 @@ Value *KGPU::readResult(ArrayRef<GlobalVariable *> Words, Type &T,
 namespace {
 class PreambleBuilder {
 public:
-  PreambleBuilder(Function &Kernel, const SetVector<Instruction *> &Leaving)
+  PreambleBuilder(Function &Kernel, const SetVector<Instruction *> &ToErase)
       : Kernel(Kernel), M(*Kernel.getParent()), B(M.getContext()),
-        Leaving(Leaving) {}
-  void run(const PreambleWork &Early, const PreambleWork &Locked);
+        ToErase(ToErase) {}
+  void run(const PreambleWork &Unlocked, const PreambleWork &Locked);
 
 private:
   BasicBlock *createBlock(const Twine &Name, BasicBlock *Before) {
@@ -50,11 +50,11 @@ private:
   Value *call(unsigned Id, ArrayRef<Value *> Arguments = {}) {
     return B.CreateCall(KGPU::getDeclaration(&M, Id), Arguments);
   }
-  /// One of the words that constant registers hold for a result. It has the
-  /// alignment of the whole.
+  /// Declares a constant register for one word of a result. \p Whole is the
+  /// alignment of the whole result.
   GlobalVariable &createWord(Type &T, Align Whole = Align(4));
   SmallVector<GlobalVariable *, 2> store(Value &Result);
-  void copy(const PreambleWork &Work);
+  void clone(const PreambleWork &Work);
   BasicBlock *buildLocked(const PreambleWork &Work, BasicBlock &Body,
                           GlobalVariable &IsDone);
   void replaceUses(Instruction &Old, ArrayRef<GlobalVariable *> Words);
@@ -62,7 +62,7 @@ private:
   Function &Kernel;
   Module &M;
   IRBuilder<> B;
-  const SetVector<Instruction *> &Leaving;
+  const SetVector<Instruction *> &ToErase;
   SmallVector<std::pair<Instruction *, SmallVector<GlobalVariable *, 2>>, 8>
       Stored;
 };
@@ -107,15 +107,15 @@ SmallVector<GlobalVariable *, 2> PreambleBuilder::store(Value &Result) {
   return Words;
 }
 
-/// Does \p Work once more where the builder stands, and stores the results.
-void PreambleBuilder::copy(const PreambleWork &Work) {
+/// Clones \p Work to the insertion point, and stores the results.
+void PreambleBuilder::clone(const PreambleWork &Work) {
   DenseMap<const Value *, Value *> Copies;
   for (Instruction *I : Work.All) {
     Instruction *Copy = I->clone();
     for (Use &Operand : Copy->operands())
       if (Value *New = Copies.lookup(Operand))
         Operand.set(New);
-    Copy = &sampleAlone(*B.Insert(Copy, I->getName()));
+    Copy = &removeImplicitDerivatives(*B.Insert(Copy, I->getName()));
     Copies[I] = Copy;
     if (!Work.Results.count(I))
       continue;
@@ -125,13 +125,15 @@ void PreambleBuilder::copy(const PreambleWork &Work) {
   }
 }
 
-/// Once in each block that needs it: a constant register needs no other.
+/// Replaces \p Old with reads of \p Words, one in each block with a use: a
+/// constant register is a free operand, so that the value needn't stay live
+/// between blocks.
 void PreambleBuilder::replaceUses(Instruction &Old,
                                   ArrayRef<GlobalVariable *> Words) {
   DenseMap<BasicBlock *, Value *> Reads;
   for (Use &U : make_early_inc_range(Old.uses())) {
     auto *User = cast<Instruction>(U.getUser());
-    if (Leaving.contains(User))
+    if (ToErase.contains(User))
       continue;
     auto *Phi = dyn_cast<PHINode>(User);
     BasicBlock *Block = Phi ? Phi->getIncomingBlock(U) : User->getParent();
@@ -144,40 +146,41 @@ void PreambleBuilder::replaceUses(Instruction &Old,
   }
 }
 
-/// Puts the work between a lock and \p Body, which all waves take one by one.
-/// The first one sets \p IsDone. Returns where they come from.
+/// Emits \p Work before \p Body, between the acquisition and the release of a
+/// lock. The first wave executes it and sets \p IsDone, the others skip it.
+/// Returns the first of the new blocks.
 BasicBlock *PreambleBuilder::buildLocked(const PreambleWork &Work,
                                          BasicBlock &Body,
                                          GlobalVariable &IsDone) {
   BasicBlock *Unlock = createBlock("unlock", &Body),
              *Once = createBlock("locked", Unlock),
-             *Choice = createBlock("choice", Once),
-             *Lock = createBlock("lock", Choice);
+             *Elect = createBlock("choice", Once),
+             *Lock = createBlock("lock", Elect);
   B.SetInsertPoint(Lock);
   call(Intrinsic::kgpu_fake_preamble_begin);
-  B.CreateCondBr(B.CreateICmpEQ(readWord(IsDone, B), B.getInt32(0)), Choice,
+  B.CreateCondBr(B.CreateICmpEQ(readWord(IsDone, B), B.getInt32(0)), Elect,
                  Unlock);
-  B.SetInsertPoint(Choice);
+  B.SetInsertPoint(Elect);
   B.CreateCondBr(call(Intrinsic::kgpu_getone), Once, Unlock);
   B.SetInsertPoint(Once);
-  copy(Work);
+  clone(Work);
   B.CreateStore(B.getInt32(1), &IsDone);
   B.CreateBr(Unlock);
   B.SetInsertPoint(Unlock);
   call(Intrinsic::kgpu_fake_preamble_end);
-  // There the halves of a double wave took separate paths.
+  // On the Mk6, the halves of a double wave have diverged at the lock.
   if (getTargetFeatureFlag(KF_HAS_MK6_ENCODING))
     call(Intrinsic::kgpu_fake_preamble_rejoin);
   B.CreateBr(&Body);
   return Lock;
 }
 
-void PreambleBuilder::run(const PreambleWork &Early,
+void PreambleBuilder::run(const PreambleWork &Unlocked,
                           const PreambleWork &Locked) {
   BasicBlock *Body = &Kernel.getEntryBlock();
   BasicBlock *Head = createBlock("head", Body),
              *Preamble = createBlock("preamble", Body);
-  // Stack slots belong to the first block.
+  // Static allocas have to be in the entry block.
   B.SetInsertPoint(Head);
   for (Instruction &I : make_early_inc_range(*Body))
     if (isa<AllocaInst>(I)) {
@@ -194,33 +197,33 @@ void PreambleBuilder::run(const PreambleWork &Early,
   Value *Begin = call(Intrinsic::kgpu_preamble_begin);
   B.CreateCondBr(call(Intrinsic::kgpu_getone), Preamble, Next);
   B.SetInsertPoint(Preamble);
-  copy(Early);
+  clone(Unlocked);
   if (IsDone)
     B.CreateStore(B.getInt32(0), IsDone);
   call(Intrinsic::kgpu_preamble_end, Begin);
   B.CreateBr(Next);
-  // Not before all copies are made, since these read what the others did.
+  // After all instructions are cloned: the clones need the original operands.
   for (const auto &[I, Words] : Stored)
     replaceUses(*I, Words);
-  for (Instruction *I : Leaving)
+  for (Instruction *I : ToErase)
     I->eraseFromParent();
 }
 
-void KGPU::buildPreamble(Function &Kernel, const PreambleWork &Early,
+void KGPU::buildPreamble(Function &Kernel, const PreambleWork &Unlocked,
                          const PreambleWork &Locked,
-                         const SetVector<Instruction *> &Leaving) {
-  PreambleBuilder(Kernel, Leaving).run(Early, Locked);
+                         const SetVector<Instruction *> &ToErase) {
+  PreambleBuilder(Kernel, ToErase).run(Unlocked, Locked);
 }
 
-/// The blocks that only run once, behind the branch \p Choice.
+/// The blocks of the preamble, to which \p Branch leads from the entry block.
 static SmallSetVector<const BasicBlock *, 8>
-getPreamble(const BranchInst &Choice) {
+getPreamble(const BranchInst &Branch) {
   SmallSetVector<const BasicBlock *, 8> Blocks;
-  Blocks.insert(Choice.getSuccessor(0));
+  Blocks.insert(Branch.getSuccessor(0));
   for (unsigned N = 0; N != Blocks.size(); ++N)
-    for (const BasicBlock *Next : successors(Blocks[N]))
-      if (Next != Choice.getSuccessor(1))
-        Blocks.insert(Next);
+    for (const BasicBlock *Succ : successors(Blocks[N]))
+      if (Succ != Branch.getSuccessor(1))
+        Blocks.insert(Succ);
   return Blocks;
 }
 
@@ -230,22 +233,22 @@ static bool isPreambleBegin(const Instruction &I) {
 
 bool KGPU::clearPreambleHead(Function &F) {
   BasicBlock &Head = F.getEntryBlock();
-  const auto *Choice = dyn_cast<BranchInst>(Head.getTerminator());
-  if (!Choice || !Choice->isConditional() || none_of(Head, isPreambleBegin))
+  const auto *Branch = dyn_cast<BranchInst>(Head.getTerminator());
+  if (!Branch || !Branch->isConditional() || none_of(Head, isPreambleBegin))
     return false;
-  BasicBlock &Next = *Choice->getSuccessor(1);
-  const auto Preamble = getPreamble(*Choice);
+  BasicBlock &Next = *Branch->getSuccessor(1);
+  const auto Preamble = getPreamble(*Branch);
   bool Changed = false;
   for (Instruction &I : make_early_inc_range(reverse(Head))) {
     if (I.isTerminator() || I.mayHaveSideEffects() || isa<AllocaInst>(I) ||
-        isPreambleBegin(I) || &I == Choice->getCondition())
+        isPreambleBegin(I) || &I == Branch->getCondition())
       continue;
-    // The preamble may need it as well.
+    // The preamble may use the original, too.
     Instruction *Copy = I.clone();
     Copy->insertBefore(&*Next.getFirstInsertionPt());
     I.replaceUsesWithIf(Copy, [&](const Use &U) {
-      const BasicBlock *User = cast<Instruction>(U.getUser())->getParent();
-      return User != &Head && !Preamble.count(User);
+      const BasicBlock *Block = cast<Instruction>(U.getUser())->getParent();
+      return Block != &Head && !Preamble.count(Block);
     });
     if (I.use_empty())
       I.eraseFromParent();

@@ -1,8 +1,18 @@
-//===- PreambleBlocks.h - The code in front of a kernel's body --*- C++ -*-===//
+//===- PreambleBlocks.h - Emit the blocks of a preamble ---------*- C++ -*-===//
 //
-// One lane of a dispatch runs the preamble before all others start. What would
-// delay it can follow behind it, in the middle of the program: there the first
-// wave does the work while the others are locked out.
+// One lane of a dispatch executes the preamble before all other lanes start.
+// Instructions that would delay the preamble can follow it in a locked block,
+// which the first wave executes while the other waves wait for the lock:
+//
+//   head:      br (one lane of the dispatch), preamble, lock
+//   preamble:  store results, done = 0
+//   lock:      acquire; br (done == 0), choice, unlock
+//   choice:    br (one lane of the wave), locked, unlock
+//   locked:    store results, done = 1
+//   unlock:    release
+//   body:      read results
+//
+// Without a locked block, `body` follows directly.
 //
 //===----------------------------------------------------------------------===//
 
@@ -22,25 +32,26 @@ class Value;
 
 namespace KGPU {
 
-/// What runs once.
+/// Instructions that one lane executes.
 struct PreambleWork {
-  SetVector<Instruction *> All; ///< operands first
-  /// Those that the body reads, from constant registers.
+  SetVector<Instruction *> All; ///< Operands precede their users.
+  /// Those that the body uses: it reads them from constant registers.
   SmallPtrSet<Instruction *, 16> Results;
 };
 
-/// Copies \p Early into a preamble and \p Locked, if there is any, behind it.
-/// The body of \p Kernel loses \p Leaving, in which users come first.
-void buildPreamble(Function &Kernel, const PreambleWork &Early,
+/// Clones \p Unlocked into a new preamble of \p Kernel and \p Locked, unless it
+/// is empty, into a locked block after it. Erases \p ToErase, in which users
+/// precede their operands, from the body.
+void buildPreamble(Function &Kernel, const PreambleWork &Unlocked,
                    const PreambleWork &Locked,
-                   const SetVector<Instruction *> &Leaving);
+                   const SetVector<Instruction *> &ToErase);
 
-/// What a preamble has left in the registers that \p Words stand for, as a
-/// value of type \p T.
+/// Reads a result of type \p T from the constant registers \p Words, to which a
+/// preamble has stored it.
 Value *readResult(ArrayRef<GlobalVariable *> Words, Type &T, IRBuilderBase &B);
 
-/// Takes out of the block that leads to the preamble of \p F what passes have
-/// moved there: only the first wave runs the end of it.
+/// Sinks instructions that passes have moved to the block before the preamble
+/// of \p F: only the first wave executes the end of that block.
 bool clearPreambleHead(Function &F);
 
 } // namespace KGPU

@@ -1,9 +1,16 @@
-//===- PreamblePromotion.cpp - Shared data in constant registers ----------===//
+//===- PreamblePromotion.cpp - Promote uniform loads to constant registers ===//
 //
-// What all waves of a shader read alike from memory that nobody writes, or from
-// the constants that the shaders of a pipeline share, can be in constant
-// registers before the first wave starts. The pass leaves calls that copy whole
-// rows there, which the preamble takes, and reads of these registers.
+// The preamble of a shader can fill constant registers, which are free
+// operands, before the first wave starts. Two kinds of reads are promoted to
+// such registers: loads from read-only memory at a constant offset from a
+// uniform address, and reads of the constants that all shaders of a pipeline
+// share.
+//
+//   %v = @llvm.kgpu.load.readonly.memory(%p, 16)    =>
+//       @llvm.kgpu.ldgk(@data, %p, 16)      fills the registers of @data
+//       %v = read @data
+//
+// Preamble.cpp moves the calls that fill registers to the preamble.
 //
 //===----------------------------------------------------------------------===//
 
@@ -43,7 +50,7 @@ private:
 
 char PreamblePromotion::ID = 0;
 INITIALIZE_PASS(PreamblePromotion, "kgpu-preamble-promotion",
-                "Preamble promotion", false, false)
+                "Promote uniform loads to constant registers", false, false)
 
 ModulePass *llvm::createPreamblePromotionPass(KGPUTargetMachine *TM) {
   return new PreamblePromotion(TM);
@@ -51,7 +58,8 @@ ModulePass *llvm::createPreamblePromotionPass(KGPUTargetMachine *TM) {
 
 static constexpr unsigned WordsPerRow = 4, BytesPerRow = 4 * WordsPerRow;
 
-/// Lets \p Old read the registers of \p Data from word \p First on.
+/// Replaces \p Old with reads of the registers of \p Data, from word \p First
+/// on.
 static void readRegisters(CallInst &Old, GlobalVariable &Data, unsigned First) {
   IRBuilder<> B(&Old);
   auto *Vector = dyn_cast<FixedVectorType>(Old.getType());
@@ -74,12 +82,12 @@ static void readRegisters(CallInst &Old, GlobalVariable &Data, unsigned First) {
 }
 
 //===----------------------------------------------------------------------===//
-// Memory that nobody writes
+// Read-only memory
 //===----------------------------------------------------------------------===//
 
 namespace {
-/// Bytes behind one address, with the loads that read them.
-struct Blob {
+/// A range of bytes as offsets from an address, with the loads that read it.
+struct ByteRange {
   int64_t Begin, End;
   SmallVector<CallInst *, 4> Loads;
 };
@@ -91,9 +99,9 @@ public:
 
 private:
   bool canPromote(const CallInst &Load);
-  Optional<int64_t> placeRows(const Value &From, const Blob &Bytes,
-                              int64_t Size) const;
-  void copy(Value &From, const Blob &Bytes);
+  Optional<int64_t> findRows(const Value &From, const ByteRange &Bytes,
+                             int64_t Size) const;
+  void copy(Value &From, const ByteRange &Bytes);
 
   Function &F;
   ConstantFile &File;
@@ -102,34 +110,35 @@ private:
 } // namespace
 
 bool MemoryPromotion::canPromote(const CallInst &Load) {
-  constexpr int64_t FarthestByte = 4095;
+  constexpr int64_t MaxOffset = 4095;
   const auto Bytes = getConstantBytes(Load);
-  return Bytes && Bytes->Begin >= 0 && Bytes->Begin <= FarthestByte &&
+  return Bytes && Bytes->Begin >= 0 && Bytes->Begin <= MaxOffset &&
          Bytes->Begin % 4 == 0 && Load.getType()->getScalarSizeInBits() == 32 &&
          isAvailableInPreamble(*Bytes->Address, Resources) &&
          Resources.areBound(*Bytes);
 }
 
-/// Joins those that overlap or touch.
-static void join(std::vector<Blob> &Blobs) {
-  llvm::stable_sort(
-      Blobs, [](const Blob &A, const Blob &B) { return A.Begin < B.Begin; });
-  std::vector<Blob> Joined;
-  for (Blob &B : Blobs)
-    if (!Joined.empty() && B.Begin <= Joined.back().End) {
-      Joined.back().End = std::max(Joined.back().End, B.End);
-      Joined.back().Loads.append(B.Loads);
+/// Merges ranges that overlap or are adjacent.
+static void mergeRanges(std::vector<ByteRange> &Ranges) {
+  llvm::stable_sort(Ranges, [](const ByteRange &A, const ByteRange &B) {
+    return A.Begin < B.Begin;
+  });
+  std::vector<ByteRange> Merged;
+  for (ByteRange &B : Ranges)
+    if (!Merged.empty() && B.Begin <= Merged.back().End) {
+      Merged.back().End = std::max(Merged.back().End, B.End);
+      Merged.back().Loads.append(B.Loads);
     } else {
-      Joined.push_back(std::move(B));
+      Merged.push_back(std::move(B));
     }
-  Blobs = std::move(Joined);
+  Ranges = std::move(Merged);
 }
 
-/// Where \p Size bytes begin that hold \p Bytes and are all there. None if no
-/// such place is known.
-Optional<int64_t> MemoryPromotion::placeRows(const Value &From,
-                                             const Blob &Bytes,
-                                             int64_t Size) const {
+/// The offset of \p Size bytes that include \p Bytes and can all be read; None
+/// if no such offset is known.
+Optional<int64_t> MemoryPromotion::findRows(const Value &From,
+                                            const ByteRange &Bytes,
+                                            int64_t Size) const {
   // The buffer may end with the last byte.
   for (const int64_t Begin :
        {Bytes.Begin, std::max(Bytes.End - Size, int64_t(0))})
@@ -138,9 +147,9 @@ Optional<int64_t> MemoryPromotion::placeRows(const Value &From,
   return None;
 }
 
-void MemoryPromotion::copy(Value &From, const Blob &Bytes) {
+void MemoryPromotion::copy(Value &From, const ByteRange &Bytes) {
   const unsigned Rows = divideCeil(Bytes.End - Bytes.Begin, BytesPerRow);
-  const auto Begin = placeRows(From, Bytes, BytesPerRow * Rows);
+  const auto Begin = findRows(From, Bytes, BytesPerRow * Rows);
   if (!Begin)
     return;
   const Optional<unsigned> First =
@@ -153,18 +162,18 @@ void MemoryPromotion::copy(Value &From, const Blob &Bytes) {
   Value *Base = cloneComputation(From, B);
   Function *Copy = KGPU::getDeclaration(F.getParent(), Intrinsic::kgpu_ldgk,
                                         {Data.getType(), Base->getType()});
-  // The next larger form of the instruction names hundreds of registers.
-  constexpr unsigned MostRows = 4;
-  for (unsigned Row = 0; Row < Rows; Row += MostRows)
+  // The machine instruction for more rows has hundreds of operands.
+  constexpr unsigned MaxRows = 4;
+  for (unsigned Row = 0; Row < Rows; Row += MaxRows)
     B.CreateCall(Copy, {B.getInt32(*First), &Data, Base,
                         B.getInt32(*Begin + BytesPerRow * Row), B.getInt32(Row),
-                        B.getInt32(std::min(Rows - Row, MostRows))});
+                        B.getInt32(std::min(Rows - Row, MaxRows))});
   for (CallInst *Load : Bytes.Loads)
     readRegisters(*Load, Data, (getConstantBytes(*Load)->Begin - *Begin) / 4);
 }
 
 bool MemoryPromotion::run() {
-  MapVector<Value *, std::vector<Blob>> Blobs;
+  MapVector<Value *, std::vector<ByteRange>> Ranges;
   for (Instruction &I : instructions(F)) {
     if (getIntrinsicID(I) != Intrinsic::kgpu_load_readonly_memory)
       continue;
@@ -172,23 +181,24 @@ bool MemoryPromotion::run() {
     if (!canPromote(Load))
       continue;
     const auto Bytes = getConstantBytes(Load);
-    Blobs[Load.getArgOperand(load_readonly_memory::From)].push_back(
+    Ranges[Load.getArgOperand(load_readonly_memory::From)].push_back(
         {Bytes->Begin, Bytes->End, {&Load}});
   }
-  for (auto &[From, Parts] : Blobs) {
-    join(Parts);
-    for (const Blob &Part : Parts)
-      copy(*From, Part);
+  for (auto &[From, Found] : Ranges) {
+    mergeRanges(Found);
+    for (const ByteRange &Bytes : Found)
+      copy(*From, Bytes);
   }
-  return !Blobs.empty();
+  return !Ranges.empty();
 }
 
 //===----------------------------------------------------------------------===//
-// Constants that shaders share
+// Shared constants
 //===----------------------------------------------------------------------===//
 
-/// Whether the chip has what \p Read asks for. If not, that is an error.
-static bool hasSharedConstants(CallInst &Read) {
+/// Whether the chip has the shared constants that \p Read uses. Otherwise
+/// reports an error, and replaces \p Read with undef.
+static bool checkSharedConstants(CallInst &Read) {
   const unsigned Words =
       getTargetFeatureValue(KV_MAX_HW_SHARED_CONSTANTS_SIZE_IN_BYTES) / 4;
   if (getConstantArg(Read, fget_sc_reg::First).getZExtValue() +
@@ -210,13 +220,13 @@ static bool promoteSharedConstants(Function &F, KGPUTargetMachine &TM) {
       Reads.push_back(cast<CallInst>(&I));
   DenseMap<std::pair<Value *, Value *>, GlobalVariable *> Copies;
   for (CallInst *Read : Reads) {
-    if (!hasSharedConstants(*Read))
+    if (!checkSharedConstants(*Read))
       continue;
     Value *From = Read->getArgOperand(fget_sc_reg::First);
     auto *Count = cast<ConstantInt>(Read->getArgOperand(fget_sc_reg::Count));
     GlobalVariable *&Data = Copies[{From, Count}];
     if (!Data && !getTargetFeatureFlag(KF_NEEDS_STSC)) {
-      // The others read a copy.
+      // Without the STSC instruction, the shared constants are read directly.
       Data = &declareCopiedConstants(
           *F.getParent(),
           SharedConstantsBegin + cast<ConstantInt>(From)->getZExtValue(),

@@ -1,8 +1,10 @@
-//===- PreambleSamples.h - Texels that all waves share ----------*- C++ -*-===//
+//===- PreambleSamples.h - Texture samples in preambles ---------*- C++ -*-===//
 //
-// Shaders look up parameters in textures: the preamble fetches such a texel
-// once. It runs one lane alone, where neighbours have no coordinates to take a
-// level of detail from.
+// Shaders look up parameters in textures, at the same coordinates in all lanes.
+// The preamble can sample such a texel once. But it runs in a single lane,
+// whose idle neighbours have no coordinates from which the texture unit could
+// derive a level of detail. So implicit derivatives become explicit: gradients
+// of 0 in pixel shaders, and the first level in compute shaders.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,15 +16,16 @@ class Instruction;
 
 namespace KGPU {
 
-/// Whether the intrinsic fetches texels.
+/// Whether the intrinsic samples a texture.
 bool isSample(unsigned IntrinsicID);
 
-/// Whether one lane alone can run \p Sample.
-bool canSampleAlone(const Instruction &Sample);
+/// Whether \p Sample can be executed by a single lane.
+bool canSampleInPreamble(const Instruction &Sample);
 
-/// Lets the copy \p Sample, for which all lanes have the same coordinates, do
-/// without neighbours. Returns what gives the texel now.
-Instruction &sampleAlone(Instruction &Sample);
+/// Replaces the implicit derivatives of \p Sample, a clone in the preamble
+/// whose coordinates are uniform. Returns the new sample, or \p Sample itself
+/// if it doesn't change. \p Sample may be any instruction.
+Instruction &removeImplicitDerivatives(Instruction &Sample);
 
 } // namespace KGPU
 } // namespace llvm

@@ -1,4 +1,4 @@
-//===- PreambleValues.cpp - What preambles can compute --------------------===//
+//===- PreambleValues.cpp - Clone address computations to the preamble ----===//
 
 #include "CodeGen/Prepare/Preamble/PreambleValues.h"
 #include "CodeGen/Prepare/Preamble/BoundResources.h"
@@ -24,16 +24,16 @@ bool KGPU::isAvailableInPreamble(const Value &V,
                      isa<ConstantInt>(I->getOperand(global_iget_reg::Index))
                  ? Verdict::Accepted
                  : Verdict::Refused;
-    const bool MayMove =
+    const bool CanHoist =
         Id == Intrinsic::kgpu_ldc
             ? !Resources.mayBeUnbound(*I)
             : I->isCast() || I->isBinaryOp() ||
                   isa<ExtractElementInst, InsertElementInst>(I);
-    return MayMove && !failsInPreamble(*I) ? Verdict::Open : Verdict::Refused;
+    return CanHoist && !failsInPreamble(*I) ? Verdict::Open : Verdict::Refused;
   });
 }
 
-/// \p Copies has what several others read.
+/// \p Copies maps the instructions that are cloned already to their clones.
 static Value *cloneComputation(Value &V, IRBuilder<> &B,
                                SmallDenseMap<const Value *, Value *> &Copies) {
   auto *I = dyn_cast<Instruction>(&V);

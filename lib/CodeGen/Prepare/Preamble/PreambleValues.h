@@ -1,7 +1,7 @@
-//===- PreambleValues.h - What preambles can compute ------------*- C++ -*-===//
+//===- PreambleValues.h - Clone address computations to the preamble ------===//
 //
-// Addresses and descriptors that copies of memory need before the shader's
-// own work begins.
+// Copies of memory to constant registers run in the preamble, and so must the
+// computation of their addresses and descriptors.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,11 +15,12 @@ namespace KGPU {
 
 class BoundResources;
 
-/// Whether \p V comes from constant registers and constant buffers alone, which
-/// must be there by \p Resources.
+/// Whether \p V only depends on constants, constant registers and constant
+/// buffers that are bound according to \p Resources.
 bool isAvailableInPreamble(const Value &V, const BoundResources &Resources);
 
-/// Computes \p V, which is known early, once more where \p B stands.
+/// Clones \p V, which has to be available in the preamble, with all its
+/// operands to the insertion point of \p B.
 Value *cloneComputation(Value &V, IRBuilder<> &B);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- UniformDivisions.cpp - Divisions by numbers of a dispatch ----------===//
+//===- UniformDivisions.cpp - Hoist reciprocals of uniform divisors -------===//
 
 #include "CodeGen/Prepare/Preamble/UniformDivisions.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -14,13 +14,13 @@ static bool isSigned(const Instruction &Division) {
          Division.getOpcode() == Instruction::SRem;
 }
 
-bool UniformDivisions::isKnown(const Instruction &I) {
+bool UniformDivisions::isSupported(const Instruction &I) {
   return I.isIntDivRem() && I.getType()->isIntegerTy(32) &&
          !isa<Constant>(I.getOperand(1));
 }
 
-/// What llvm.kgpu.iabsneg does.
-enum SignChange : unsigned { Drop, Negate };
+/// The modes of llvm.kgpu.iabsneg.
+enum SignChange : unsigned { Absolute, Negate };
 
 static Value *changeSign(IRBuilder<> &B, Value *X, SignChange Change) {
   return B.CreateCall(KGPU::getDeclaration(B.GetInsertBlock()->getModule(),
@@ -29,25 +29,24 @@ static Value *changeSign(IRBuilder<> &B, Value *X, SignChange Change) {
                       {X, B.getInt32(Change)});
 }
 
-/// The reciprocal is the largest number whose product with the divisor fits in
-/// 32 bits.
+/// The reciprocal is (2^32 - 1) / divisor, rounded down.
 const UniformDivisions::Divisor &
 UniformDivisions::getDivisor(BinaryOperator &Division) {
-  Value *Number = Division.getOperand(1);
-  Divisor &D = Divisors[{Number, isSigned(Division)}];
-  if (D.Size)
+  Value *V = Division.getOperand(1);
+  Divisor &D = Divisors[{V, isSigned(Division)}];
+  if (D.Magnitude)
     return D;
-  auto *I = dyn_cast<Instruction>(Number);
+  auto *I = dyn_cast<Instruction>(V);
   IRBuilder<> B(
       I ? I->getNextNode()
         : &*Division.getFunction()->getEntryBlock().getFirstInsertionPt());
-  D.Size = Number;
+  D.Magnitude = V;
   if (isSigned(Division)) {
-    D.Size = changeSign(B, Number, Drop);
-    SharedWork.push_back(cast<Instruction>(D.Size));
+    D.Magnitude = changeSign(B, V, Absolute);
+    DivisorCode.push_back(cast<Instruction>(D.Magnitude));
   }
-  D.Reciprocal = B.CreateUDiv(B.getInt32(~0u), D.Size);
-  SharedWork.push_back(cast<Instruction>(D.Reciprocal));
+  D.Reciprocal = B.CreateUDiv(B.getInt32(~0u), D.Magnitude);
+  DivisorCode.push_back(cast<Instruction>(D.Reciprocal));
   return D;
 }
 
@@ -58,18 +57,20 @@ void UniformDivisions::replace(BinaryOperator &Division) {
   const bool IsQuotient = Division.getOpcode() == Instruction::UDiv ||
                           Division.getOpcode() == Instruction::SDiv;
   IRBuilder<> B(&Division);
-  Value *Size = IsSigned ? changeSign(B, X, Drop) : X;
-  // The true one, or one below it.
+  Value *Magnitude = IsSigned ? changeSign(B, X, Absolute) : X;
+  // The exact quotient, or 1 less.
   Value *Quotient = B.CreateCall(
       KGPU::getDeclaration(Division.getModule(), Intrinsic::kgpu_mulhi),
-      {Size, D.Reciprocal});
-  Value *Rest = B.CreateSub(Size, B.CreateMul(Quotient, D.Size));
-  Value *IsBelow = B.CreateICmpUGE(Rest, D.Size);
-  // The number 0 or 1, which is there anyway.
-  Value *Missing = B.CreateZExt(IsBelow, B.getInt32Ty());
+      {Magnitude, D.Reciprocal});
+  Value *Remainder = B.CreateSub(Magnitude, B.CreateMul(Quotient, D.Magnitude));
+  Value *IsTooSmall = B.CreateICmpUGE(Remainder, D.Magnitude);
+  // Costs nothing: the result of the comparison is 0 or 1 in a register.
+  Value *Correction = B.CreateZExt(IsTooSmall, B.getInt32Ty());
   Value *Result =
-      IsQuotient ? B.CreateAdd(Quotient, Missing)
-                 : B.CreateSub(Rest, B.CreateSelect(IsBelow, D.Size, Missing));
+      IsQuotient
+          ? B.CreateAdd(Quotient, Correction)
+          : B.CreateSub(Remainder,
+                        B.CreateSelect(IsTooSmall, D.Magnitude, Correction));
   if (IsSigned) {
     // A remainder has the sign of the dividend.
     Value *Sign = IsQuotient ? B.CreateXor(X, Division.getOperand(1)) : X;
@@ -84,7 +85,7 @@ void UniformDivisions::replace(BinaryOperator &Division) {
 }
 
 void UniformDivisions::undo() {
-  // The dividend of one may be the quotient of another: from the last on.
+  // In reverse, since a dividend may be the result of an earlier replacement.
   for (const Replacement &R : reverse(Replacements)) {
     Instruction *Division = BinaryOperator::Create(R.Operation, R.Dividend,
                                                    R.Divisor, "", R.Result);

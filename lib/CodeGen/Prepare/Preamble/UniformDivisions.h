@@ -1,8 +1,13 @@
-//===- UniformDivisions.h - Divisions by numbers of a dispatch --*- C++ -*-===//
+//===- UniformDivisions.h - Hoist reciprocals of uniform divisors ---------===//
 //
-// Work-items find their row and column by divisions by an argument. All that
-// depends on the divisor alone is the same for each of them: with its
-// reciprocal, which a preamble computes, a division takes half as long.
+// Kernels compute a row and a column from an ID by dividing by an argument.
+// This splits such a division into the reciprocal of its divisor, which the
+// preamble can compute, and a multiplication. That halves its time:
+//
+//   %q = udiv %x, %d    =>    %r = udiv -1, %d            in the preamble
+//                             %e = mulhi %x, %r           %q or %q - 1
+//                             %m = sub %x, (mul %e, %d)
+//                             %q = add %e, (zext (icmp uge %m, %d))
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,34 +26,37 @@ namespace KGPU {
 
 class UniformDivisions {
 public:
-  /// Whether \p I is a division of the width that this knows.
-  static bool isKnown(const Instruction &I);
+  /// Whether \p I is a 32-bit division or remainder whose divisor isn't
+  /// constant.
+  static bool isSupported(const Instruction &I);
 
-  /// Replaces \p Division, whose divisor all work-items share.
+  /// Replaces \p Division, whose divisor has to be the same for the whole
+  /// dispatch.
   void replace(BinaryOperator &Division);
-  /// Puts all divisions back.
+  /// Restores all divisions.
   void undo();
 
-  /// What depends on divisors only, operands first.
-  ArrayRef<Instruction *> getSharedWork() const { return SharedWork; }
+  /// The new instructions that only depend on divisors. Operands precede their
+  /// users.
+  ArrayRef<Instruction *> getDivisorCode() const { return DivisorCode; }
 
 private:
-  /// Without its sign, if the division has one.
+  /// For signed divisions, the magnitude is the absolute value of the divisor.
   struct Divisor {
-    Value *Size;
+    Value *Magnitude;
     Value *Reciprocal;
   };
   const Divisor &getDivisor(BinaryOperator &Division);
 
   struct Replacement {
     Instruction::BinaryOps Operation;
-    WeakTrackingVH Dividend; ///< may be replaced as well
+    WeakTrackingVH Dividend; ///< May be replaced, too.
     Value *Divisor;
     Instruction *Result;
   };
   SmallVector<Replacement, 8> Replacements;
   DenseMap<std::pair<Value *, unsigned>, Divisor> Divisors;
-  SmallVector<Instruction *, 8> SharedWork;
+  SmallVector<Instruction *, 8> DivisorCode;
 };
 
 } // namespace KGPU

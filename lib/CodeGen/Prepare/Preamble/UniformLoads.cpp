@@ -1,7 +1,10 @@
-//===- UniformLoads.cpp - Loads that the scalar unit does once ------------===//
+//===- UniformLoads.cpp - Mark loads for uniform registers ----------------===//
 //
-// A load from one address for a whole wave can go to uniform registers: marks
-// such loads of shaders for instruction selection.
+// If all lanes load from the same address, the scalar unit can load the value
+// once for the whole wave, to uniform registers. This marks such loads of
+// shaders for instruction selection. Outside of loops, an option limits their
+// number; in loops, all users have to be in the same loop, and only a few
+// results may be live for long.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,12 +24,12 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 static cl::opt<unsigned>
-    MostLoads("PromoteAllLDCUBut",
-              cl::desc("Promote all LDCUs except this number"));
+    MaxLoads("PromoteAllLDCUBut",
+             cl::desc("Promote all LDCUs except this number"));
 
-/// In a nest of loops: marks whose results cross other loads or blocks. They
-/// hold their registers for long.
-static constexpr unsigned MostLongResults = 6;
+/// How many marked loads of a loop nest may be in an inner loop, or be live
+/// across other such loads or blocks: they occupy uniform registers for long.
+static constexpr unsigned MaxLongLiveRanges = 6;
 
 namespace {
 
@@ -44,10 +47,10 @@ public:
 
 char UniformLoads::ID;
 INITIALIZE_PASS(UniformLoads, "kgpu-uniform-loads",
-                "Loads that the scalar unit does once", false, false)
+                "Mark loads for uniform registers", false, false)
 
 FunctionPass *llvm::createUniformLoadsPass() {
-  return MostLoads ? new UniformLoads : nullptr;
+  return MaxLoads ? new UniformLoads : nullptr;
 }
 
 static bool isLoad(const Instruction &I) {
@@ -64,24 +67,24 @@ static bool isCandidate(const Instruction &I, const Uniformity &Values) {
   return isLoad(I) && Values.isUniform(I);
 }
 
-/// The instructions that read the elements of \p Load.
-static SmallVector<const Instruction *, 8> getReaders(const Instruction &Load) {
-  SmallVector<const Instruction *, 8> Readers;
+/// The users of \p Load, with those of its elements instead of the extractions.
+static SmallVector<const Instruction *, 8> getUsers(const Instruction &Load) {
+  SmallVector<const Instruction *, 8> Users;
   for (const User *U : Load.users())
     if (isa<ExtractElementInst>(U))
-      for (const User *Reader : U->users())
-        Readers.push_back(cast<Instruction>(Reader));
+      for (const User *ElementUser : U->users())
+        Users.push_back(cast<Instruction>(ElementUser));
     else
-      Readers.push_back(cast<Instruction>(U));
-  return Readers;
+      Users.push_back(cast<Instruction>(U));
+  return Users;
 }
 
-/// Whether the result waits for its readers while other such loads come in.
-static bool isLong(const Instruction &Load, const Uniformity &Values) {
-  return any_of(getReaders(Load), [&](const Instruction *Reader) {
-    if (isa<PHINode>(Reader) || Reader->getParent() != Load.getParent())
+/// Whether the result is live across another such load, or a block boundary.
+static bool isLongLived(const Instruction &Load, const Uniformity &Values) {
+  return any_of(getUsers(Load), [&](const Instruction *User) {
+    if (isa<PHINode>(User) || User->getParent() != Load.getParent())
       return true;
-    for (const Instruction *I = Load.getNextNode(); I != Reader;
+    for (const Instruction *I = Load.getNextNode(); I != User;
          I = I->getNextNode())
       if (isCandidate(*I, Values))
         return true;
@@ -93,24 +96,24 @@ bool UniformLoads::runOnFunction(Function &F) {
   const Uniformity Values(F);
   DominatorTree Dominators(F);
   const LoopInfo Loops(Dominators);
-  unsigned Marked = 0;
-  DenseMap<const Loop *, unsigned> LongResults;
+  unsigned NumMarked = 0;
+  DenseMap<const Loop *, unsigned> NumLongLiveRanges;
   for (Instruction &I : instructions(F)) {
     if (!isCandidate(I, Values))
       continue;
     const Loop *Inner = Loops.getLoopFor(I.getParent());
     if (!Inner) {
-      if (Marked++ >= MostLoads)
+      if (NumMarked++ >= MaxLoads)
         continue;
-    } else if (!all_of(getReaders(I), [=](const Instruction *Reader) {
-                 return Inner->contains(Reader);
+    } else if (!all_of(getUsers(I), [=](const Instruction *User) {
+                 return Inner->contains(User);
                })) {
       continue;
-    } else if (Inner->getParentLoop() || isLong(I, Values)) {
+    } else if (Inner->getParentLoop() || isLongLived(I, Values)) {
       const Loop *Outer = Inner;
       while (Outer->getParentLoop())
         Outer = Outer->getParentLoop();
-      if (LongResults[Outer]++ >= MostLongResults)
+      if (NumLongLiveRanges[Outer]++ >= MaxLongLiveRanges)
         continue;
     }
     I.setMetadata(
@@ -118,5 +121,5 @@ bool UniformLoads::runOnFunction(Function &F) {
         MDNode::get(F.getContext(), ConstantAsMetadata::get(ConstantInt::get(
                                         Type::getInt32Ty(F.getContext()), 0))));
   }
-  return Marked != 0;
+  return NumMarked != 0;
 }
