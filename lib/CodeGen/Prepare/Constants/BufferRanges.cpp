@@ -1,4 +1,4 @@
-//===- BufferRanges.cpp - What shaders read of constant buffers -----------===//
+//===- BufferRanges.cpp - Candidate ranges of constant buffers ------------===//
 
 #include "CodeGen/Prepare/Constants/BufferRanges.h"
 #include "Chip/ProgramKind.h"
@@ -29,20 +29,20 @@ void Range::alignToBlocks() {
 // One load
 //===----------------------------------------------------------------------===//
 
-static Optional<unsigned> getNumber(const CallInst &Load, ldc::Argument N) {
+static Optional<unsigned> getConstant(const CallInst &Load, ldc::Argument N) {
   if (auto *C = dyn_cast<ConstantInt>(Load.getArgOperand(N)))
     return unsigned(C->getZExtValue());
   return None;
 }
 
-bool KGPU::countsWords(const CallInst &Load) {
+bool KGPU::isIndexedByWords(const CallInst &Load) {
   return getIntrinsicID(Load) == Intrinsic::kgpu_scalar_ldc;
 }
 
 Optional<unsigned> KGPU::getRow(const CallInst &Load) {
-  const Optional<unsigned> Known = getNumber(Load, ldc::Row);
+  const Optional<unsigned> Known = getConstant(Load, ldc::Row);
   return Known ? Optional<unsigned>(*Known /
-                                    (countsWords(Load) ? WordsPerRow : 1))
+                                    (isIndexedByWords(Load) ? WordsPerRow : 1))
                : None;
 }
 
@@ -55,9 +55,9 @@ SmallVector<CallInst *, 16> KGPU::getBufferLoads(Function &F) {
   return Loads;
 }
 
-/// Whether a row that is only known at run time lies between the limits that
-/// its load names. Other producers allow any row, and want zeros behind the
-/// buffer's end.
+/// Whether dynamic indexes are within the limits that a load specifies. Shaders
+/// of other producers may use any index, and require zeros past the end of the
+/// buffer.
 static bool hasLimits(const Module &M) {
   return ProgramKind(M).isGLEX() || (M.getModuleFlag("is_kngc") &&
                                      !M.getModuleFlag("disable_dyn_cbcache"));
@@ -69,9 +69,9 @@ BufferRanges::BufferRanges(const Module &M)
 
 Optional<Buffer> BufferRanges::getBuffer(const CallInst &Load) {
   constexpr unsigned IsBindless = 1;
-  const Optional<unsigned> Flags = getNumber(Load, ldc::Attributes),
-                           Base = getNumber(Load, ldc::Base),
-                           Slot = getNumber(Load, ldc::Slot);
+  const Optional<unsigned> Flags = getConstant(Load, ldc::Attributes),
+                           Base = getConstant(Load, ldc::Base),
+                           Slot = getConstant(Load, ldc::Slot);
   if (!Flags || !Base)
     return None;
   Buffer From{int(*Base), Slot.getValueOr(0)};
@@ -88,14 +88,14 @@ Optional<Buffer> BufferRanges::getBuffer(const CallInst &Load) {
   return From;
 }
 
-Optional<Range> BufferRanges::get(CallInst &Load) {
+Optional<Range> BufferRanges::getRange(CallInst &Load) {
   const Optional<Buffer> From = getBuffer(Load);
   if (!From || Load.getType()->getScalarSizeInBits() != 32)
     return None;
   if (const Optional<unsigned> Row = getRow(Load))
     return Range{*From, *Row, *Row + 1, {&Load}, 0};
-  const Optional<unsigned> Begin = getNumber(Load, ldc::BeginByte),
-                           End = getNumber(Load, ldc::EndByte);
+  const Optional<unsigned> Begin = getConstant(Load, ldc::BeginByte),
+                           End = getConstant(Load, ldc::EndByte);
   if (!HasLimits || !Begin || !End || *Begin >= *End)
     return None;
   return Range{*From,
@@ -110,10 +110,11 @@ Optional<Range> BufferRanges::get(CallInst &Load) {
 //===----------------------------------------------------------------------===//
 
 namespace {
-/// Tells how often the loads of a function run.
-class Frequencies {
+/// Estimates how often instructions execute, from the trip counts of their
+/// loops.
+class ExecutionCounts {
 public:
-  explicit Frequencies(Function &F) : Dominators(F), Loops(Dominators) {
+  explicit ExecutionCounts(Function &F) : Dominators(F), Loops(Dominators) {
     if (Loops.empty())
       return;
     Library = std::make_unique<TargetLibraryInfo>(NoLibrary);
@@ -123,14 +124,15 @@ public:
   }
 
   uint64_t get(const Instruction &I) const {
-    constexpr unsigned Usual = 8;
-    uint64_t Rounds = 1;
+    constexpr unsigned DefaultTripCount = 8;
+    uint64_t Count = 1;
     for (const Loop *L = Loops.getLoopFor(I.getParent()); L;
          L = L->getParentLoop()) {
       const unsigned Known = Evolution->getSmallConstantTripCount(L);
-      Rounds = SaturatingMultiply(Rounds, uint64_t(Known ? Known : Usual));
+      Count =
+          SaturatingMultiply(Count, uint64_t(Known ? Known : DefaultTripCount));
     }
-    return Rounds;
+    return Count;
   }
 
 private:
@@ -144,30 +146,31 @@ private:
 } // namespace
 
 static uint64_t countUses(const CallInst &Load, const Buffer &From,
-                          const Frequencies &Runs) {
+                          const ExecutionCounts &Counts) {
   if (Load.getMetadata("kgpu.shader.profiler.buffer.base.ldc"))
     return UINT64_MAX;
-  // Where registers are short, the buffers behind these come second.
-  constexpr unsigned LastUsual = 14;
+  // If there aren't enough registers, buffers in higher slots have a lower
+  // priority.
+  constexpr unsigned LastPreferredSlot = 14;
   const uint64_t Uses =
-      SaturatingMultiply(uint64_t(Load.getNumUses()), Runs.get(Load));
-  return From.isBound() && From.Slot > LastUsual ? Uses / 2 : Uses;
+      SaturatingMultiply(uint64_t(Load.getNumUses()), Counts.get(Load));
+  return From.isBound() && From.Slot > LastPreferredSlot ? Uses / 2 : Uses;
 }
 
-std::vector<Range> BufferRanges::collect(Function &F, unsigned Room) {
+std::vector<Range> BufferRanges::collect(Function &F, unsigned MaxRows) {
   std::vector<Range> Ranges;
   const SmallVector<CallInst *, 16> Loads = getBufferLoads(F);
   if (Loads.empty())
     return Ranges;
-  const Frequencies Runs(F);
+  const ExecutionCounts Counts(F);
   for (CallInst *Load : Loads) {
-    Optional<Range> R = get(*Load);
+    Optional<Range> R = getRange(*Load);
     if (!R)
       continue;
     R->alignToBlocks();
-    if (R->size() > Room)
+    if (R->size() > MaxRows)
       continue;
-    R->Uses = countUses(*Load, R->From, Runs);
+    R->Uses = countUses(*Load, R->From, Counts);
     Ranges.push_back(std::move(*R));
   }
   return Ranges;

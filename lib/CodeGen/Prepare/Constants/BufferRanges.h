@@ -1,7 +1,8 @@
-//===- BufferRanges.h - What shaders read of constant buffers ---*- C++ -*-===//
+//===- BufferRanges.h - Candidate ranges of constant buffers ----*- C++ -*-===//
 //
-// Loads from constant buffers, sorted by buffer and row: the ranges that
-// constant registers could hold instead.
+// Finds the rows of constant buffers that a shader reads, as candidates for
+// preloading to constant registers: those with a constant index, and those
+// between the limits that a load specifies.
 //
 //===----------------------------------------------------------------------===//
 
@@ -22,14 +23,15 @@ class Value;
 
 namespace KGPU {
 
-/// The hardware copies whole blocks.
+/// The hardware copies constant buffers in blocks of four rows.
 constexpr unsigned WordsPerRow = 4, BytesPerRow = 4 * WordsPerRow,
                    RowsPerBlock = 4, WordsPerBlock = WordsPerRow * RowsPerBlock;
 
-/// How a shader names a constant buffer.
+/// Identifies a constant buffer of a shader.
 struct Buffer {
-  int Base; ///< of a table of descriptors, or NoBase
-  /// Or the descriptor's number among those that the shader computes.
+  int Base; ///< Of a table of descriptors; NoBase if bound to a slot.
+  /// The slot, or the index in the table. For a descriptor that the shader
+  /// computes, its serial number.
   unsigned Slot;
   bool IsComputed = false;
 
@@ -48,12 +50,12 @@ private:
   }
 };
 
-/// Rows that belong together, with the loads that read them.
+/// Consecutive rows of a buffer, with the loads that read them.
 struct Range {
   Buffer From;
-  unsigned Begin, End; ///< in rows
+  unsigned Begin, End; ///< In rows.
   SmallVector<CallInst *, 4> Loads;
-  uint64_t Uses;
+  uint64_t Uses; ///< Estimated number of executed uses.
 
   unsigned size() const { return End - Begin; }
   bool contains(const Range &Other) const {
@@ -63,27 +65,31 @@ struct Range {
   void alignToBlocks();
 };
 
+/// The loads of constant buffers in \p F.
 SmallVector<CallInst *, 16> getBufferLoads(Function &F);
 
-/// Most loads count rows, and start with the first word of one.
-bool countsWords(const CallInst &Load);
+/// Whether \p Load is indexed by words. The other loads are indexed by rows,
+/// and read from the first word of one.
+bool isIndexedByWords(const CallInst &Load);
 
-/// The row in which \p Load reads, if its index is known.
+/// The row that \p Load reads, if its index is constant.
 Optional<unsigned> getRow(const CallInst &Load);
 
 class BufferRanges {
 public:
   explicit BufferRanges(const Module &M);
 
-  /// None for a buffer that is only known when the shader runs, and has no
-  /// descriptor.
+  /// The buffer that \p Load reads. None if it is only known at run time and
+  /// has no descriptor.
   Optional<Buffer> getBuffer(const CallInst &Load);
 
-  /// The rows that constant registers could hold for \p Load.
-  Optional<Range> get(CallInst &Load);
+  /// The rows that have to be in constant registers to replace \p Load; None if
+  /// it can't be replaced.
+  Optional<Range> getRange(CallInst &Load);
 
-  /// Whole blocks that \p F reads, each no larger than \p Room rows.
-  std::vector<Range> collect(Function &F, unsigned Room);
+  /// The ranges that \p F reads, each extended to whole blocks and with at most
+  /// \p MaxRows rows.
+  std::vector<Range> collect(Function &F, unsigned MaxRows);
 
 private:
   const bool HasBases, HasLimits, MayComputeDescriptors;

@@ -1,4 +1,4 @@
-//===- BufferTables.cpp - Tables in a constant buffer ---------------------===//
+//===- BufferTables.cpp - Move constant tables to a constant buffer -------===//
 
 #include "CodeGen/Prepare/Constants/BufferTables.h"
 #include "Chip/ProgramKind.h"
@@ -21,7 +21,8 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// The data of \p G in words. Empty if they have another size or no number.
+/// The words of the initialiser of \p G; none if one of them isn't an integer
+/// constant.
 static std::vector<uint32_t> getWords(const GlobalVariable &G) {
   const DataLayout &DL = G.getParent()->getDataLayout();
   Type *I32 = Type::getInt32Ty(G.getContext());
@@ -40,8 +41,8 @@ static std::vector<uint32_t> getWords(const GlobalVariable &G) {
   return Words;
 }
 
-/// Whether constant registers hold a part of the buffer in \p Slot: the driver
-/// or the preamble copies it.
+/// Whether the driver or the preamble copies a part of the buffer in \p Slot to
+/// constant registers.
 static bool isCopied(const Module &M, unsigned Slot) {
   if (const NamedMDNode *Symbols = M.getNamedMetadata("kgpu.symbols.const"))
     for (const MDNode *Record : Symbols->operands()) {
@@ -53,7 +54,7 @@ static bool isCopied(const Module &M, unsigned Slot) {
               ? dyn_cast<ConstantDataVector>(Range->getInitializer())
               : nullptr;
       constexpr unsigned BufferIndex = 3;
-      // Drivers may describe it in other ways: then it could be any buffer.
+      // A description in another format may be of any buffer.
       if (!Words || !Words->getElementType()->isIntegerTy() ||
           Words->getNumElements() <= BufferIndex ||
           Words->getElementAsInteger(BufferIndex) == Slot)
@@ -69,8 +70,9 @@ static bool isCopied(const Module &M, unsigned Slot) {
   });
 }
 
-/// Where the driver binds the program's own buffer: to a slot that no shader of
-/// DirectX 11 knows, for GL ES to the first one, if the shader leaves it free.
+/// The slot to which the driver binds the buffer of the program. For DirectX 11
+/// it is one that shaders can't use; for GL ES it is the first slot, if the
+/// shader doesn't use it.
 static Optional<unsigned> findSlot(Module &M) {
   if (ProgramKind(M).isDX11())
     return unsigned(KGPUObjConstBuffer::OwnConstants);
@@ -78,38 +80,40 @@ static Optional<unsigned> findSlot(Module &M) {
     return None;
   constexpr unsigned First = 0;
   BufferRanges Reads(M);
-  const auto IsElsewhere = [&](const CallInst *Load) {
+  const auto UsesOtherSlot = [&](const CallInst *Load) {
     const Optional<Buffer> From = Reads.getBuffer(*Load);
     return From && !(From->isBound() && From->Slot == First);
   };
   const bool IsFree = !getOwnBuffer(M).empty() ||
                       (!isCopied(M, First) && all_of(M, [&](Function &F) {
-                        return all_of(getBufferLoads(F), IsElsewhere);
+                        return all_of(getBufferLoads(F), UsesOtherSlot);
                       }));
   return IsFree ? Optional<unsigned>(First) : None;
 }
 
 bool KGPU::hasOwnBuffer(Module &M) { return findSlot(M).hasValue(); }
 
-/// Reads the word at \p Pointer, which counts bytes from word \p First of the
-/// buffer in \p Slot.
+/// Loads the word at \p Pointer, a byte offset from word \p First of the buffer
+/// in \p Slot.
 static Value *readWord(IRBuilder<> &B, Type &T, Value *Pointer, unsigned First,
                        unsigned Slot) {
   const DataLayout &DL = B.GetInsertBlock()->getModule()->getDataLayout();
-  // Neighbours in one row have the same base.
-  APInt Distance(DL.getIndexTypeSizeInBits(Pointer->getType()), 0);
+  // Without its constant offset, the address is the same for all words of a
+  // row.
+  APInt Offset(DL.getIndexTypeSizeInBits(Pointer->getType()), 0);
   Value *Start = Pointer->stripAndAccumulateConstantOffsets(
-      DL, Distance, /*AllowNonInbounds=*/true);
+      DL, Offset, /*AllowNonInbounds=*/true);
   const bool StartsRow = computeKnownBits(Start, DL).countMinTrailingZeros() >=
                          Log2_32(BytesPerRow);
   if (!StartsRow)
     Start = Pointer;
-  const unsigned Skipped =
-      First + (StartsRow ? Distance.getSExtValue() / 4 : 0);
-  // Such a base may lie in front of the table: no shift before the sum.
+  const unsigned FirstWord =
+      First + (StartsRow ? Offset.getSExtValue() / 4 : 0);
+  // Such a base may be below the start of the table, so that it can only be
+  // shifted after the addition.
   Value *Byte =
       B.CreateAdd(B.CreatePtrToInt(Start, B.getInt32Ty()),
-                  B.getInt32(4 * unsigned(alignDown(Skipped, WordsPerRow))));
+                  B.getInt32(4 * unsigned(alignDown(FirstWord, WordsPerRow))));
 
   Function *Read =
       KGPU::getDeclaration(B.GetInsertBlock()->getModule(), Intrinsic::kgpu_ldc,
@@ -119,11 +123,11 @@ static Value *readWord(IRBuilder<> &B, Type &T, Value *Pointer, unsigned First,
       Read, {/*Attributes=*/Zero, NoBase, B.getInt32(Slot),
              B.CreateLShr(Byte, Log2_32(BytesPerRow)), Zero, Zero});
   if (StartsRow)
-    return B.CreateExtractElement(Row, Skipped % WordsPerRow);
-  Value *Place = B.CreateAnd(B.CreateLShr(Byte, 2), WordsPerRow - 1);
+    return B.CreateExtractElement(Row, FirstWord % WordsPerRow);
+  Value *Component = B.CreateAnd(B.CreateLShr(Byte, 2), WordsPerRow - 1);
   Value *Result = B.CreateExtractElement(Row, uint64_t(0));
   for (unsigned N = 1; N != WordsPerRow; ++N)
-    Result = B.CreateSelect(B.CreateICmpEQ(Place, B.getInt32(N)),
+    Result = B.CreateSelect(B.CreateICmpEQ(Component, B.getInt32(N)),
                             B.CreateExtractElement(Row, N), Result);
   return Result;
 }
@@ -141,7 +145,7 @@ bool KGPU::moveToOwnBuffer(GlobalVariable &G) {
     return false;
   const unsigned First = addToOwnBuffer(M, Words);
   noteBufferRead(M, *Slot);
-  // Addresses start from 0.
+  // Addresses are offsets from the start of the table.
   Constant *Start = ConstantPointerNull::get(G.getType());
   Reads.redirect([&](Function &) -> Value & { return *Start; });
   for (Instruction *Read : Reads.getReads()) {

@@ -1,8 +1,8 @@
-//===- BufferTables.h - Tables in a constant buffer -------------*- C++ -*-===//
+//===- BufferTables.h - Move constant tables to a constant buffer ---------===//
 //
-// Newer shaders can bring a constant buffer with them, which their driver
-// binds. A table that finds no place in constant registers is read from there,
-// instead of being written to the stack by every lane.
+// The program object of newer shaders can contain a constant buffer, which the
+// driver binds. A table for which there are no constant registers is read from
+// this buffer: otherwise every lane would have to write it to its stack.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,11 +15,11 @@ class Module;
 
 namespace KGPU {
 
-/// Whether the program can bring such a buffer.
+/// Whether the program object can contain such a buffer.
 bool hasOwnBuffer(Module &M);
 
-/// False if the program has no such buffer, or reads \p G in other ways than
-/// word by word.
+/// Moves \p G to the buffer. Returns false if there can be none, or if \p G has
+/// other uses than loads of single words.
 bool moveToOwnBuffer(GlobalVariable &G);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- ConstantOperands.h - Instructions instead of constant expressions --===//
+//===- ConstantOperands.h - Expand constant expressions in operands -------===//
 
 #ifndef KCLC_CODEGEN_PREPARE_CONSTANTS_CONSTANTOPERANDS_H
 #define KCLC_CODEGEN_PREPARE_CONSTANTS_CONSTANTOPERANDS_H
@@ -8,13 +8,13 @@ class Constant;
 class Function;
 
 namespace KGPU {
-/// Selection reads no constant expressions, also not as elements of vectors.
-/// Each becomes an instruction in front of its user, for a PHI node at the end
-/// of the block that the value comes from.
+/// Replaces constant expressions with instructions before their user, or at the
+/// end of the incoming block of a PHI: instruction selection doesn't support
+/// such expressions, nor vectors that contain them.
 bool legalizeConstantOperands(Function &F);
 
-/// Whether \p C is computed from vectors: what splits their instructions into
-/// elements doesn't look into constants.
+/// Whether \p C contains an expression with a vector as its result or operand.
+/// Scalarization only splits instructions.
 bool hasVectorOperations(const Constant &C);
 } // namespace KGPU
 } // namespace llvm

@@ -1,4 +1,4 @@
-//===- LiteralLowering.cpp - Constant data into constant registers --------===//
+//===- LiteralLowering.cpp - Allocate constant registers for data ---------===//
 
 #include "CodeGen/Prepare/Constants/LiteralLowering.h"
 #include "Chip/TargetFeatures.h"
@@ -32,13 +32,14 @@ static cl::opt<bool> DisableLiteralLowering(
 
 bool KGPU::isLiteralLoweringDisabled() { return DisableLiteralLowering; }
 
-/// Components in which every area of the constant file begins.
+/// The alignment of each area of the constant file, in components.
 static constexpr unsigned AreaAlignment = 4;
 
 namespace {
 
-/// Fills the constant file in this order: what the runtime keeps for itself,
-/// addresses, arguments of kernels, data.
+/// Allocates the constant file in this order: registers that the runtime
+/// reserves, addresses of tables, arguments of kernels and the data behind
+/// them, results of the preamble, tables.
 class DataPlacement {
 public:
   DataPlacement(Module &M, KGPUTargetMachine &TM)
@@ -54,14 +55,14 @@ private:
   bool fitsIntoFile(const GlobalVariable &G);
   bool promoteGlobal(GlobalVariable &G);
   void placeInMemory(GlobalVariable &G);
-  GlobalVariable *moveIntoFile(Type *Ty, Constant *Initializer);
+  GlobalVariable *declareInFile(Type *Ty, Constant *Initializer);
 
   Module &M;
   KGPUTargetMachine &TM;
   SmallPtrSet<const GlobalVariable *, 8> PreambleConstants;
   ConstantFile &File;
-  unsigned NextAddress = 0; ///< Where the next global's address goes.
-  bool TakesTables = false;
+  unsigned NextAddress = 0; ///< The register for the next address of a table.
+  bool CanPromoteTables = false;
 };
 
 class KGPULiteralLoweringPass : public ModulePass {
@@ -100,7 +101,7 @@ bool KGPULiteralLoweringPass::runOnModule(Module &M) {
   return true;
 }
 
-/// The components that results of the preamble take.
+/// The number of components for the results of the preamble.
 static unsigned countPreambleConstants(const Module &M) {
   unsigned Count = 0;
   if (const NamedMDNode *Constants = M.getNamedMetadata("kgpu.preamble.const"))
@@ -118,7 +119,7 @@ void DataPlacement::placeArguments() {
       TM, M, /*ReserveForBuffers=*/false, &Candidates);
   NextAddress = Layout.AggregateStart;
   const unsigned Budget = getDefaultConstantMemBudget(TM, M);
-  // The preamble has counted on its registers already.
+  // Keeps registers for the results of the preamble, which exists already.
   File = ConstantFile(promoteArguments(Candidates, Layout.ArgumentEnd,
                                        Budget - countPreambleConstants(M)),
                       Budget);
@@ -133,21 +134,23 @@ void DataPlacement::layOut() {
   else
     getConstantFile(TM, M);
   placePreambleConstants();
-  // The driver of a shader copies whole blocks: they must not hold others.
+  // The driver of a shader writes whole blocks, which must not contain other
+  // data.
   if (!TM.CompileOpts.Program.isKernel())
     File.take(0, ConstantUse::Data, getTargetFeatureValue(KV_CONST_GRANULE));
-  // Nobody but the preamble fills constants where it has to fill literals, too.
-  TakesTables = !DisableLiteralLowering &&
-                !TM.CompileOpts.LiteralLoweringFlag &&
-                getTargetFeatureValue(KV_CONST_MEMORY_SIZE) > 4 * File.getEnd();
+  // With this flag, the driver fills no constant registers: only the preamble
+  // can.
+  CanPromoteTables =
+      !DisableLiteralLowering && !TM.CompileOpts.LiteralLoweringFlag &&
+      getTargetFeatureValue(KV_CONST_MEMORY_SIZE) > 4 * File.getEnd();
   if (!TM.CompileOpts.Program.isKernel())
     mergeTables(M);
   for (GlobalVariable &G : make_early_inc_range(M.globals()))
     placeGlobal(G);
 }
 
-/// A global that stands for data in constant registers.
-GlobalVariable *DataPlacement::moveIntoFile(Type *Ty, Constant *Initializer) {
+/// Declares a global variable for data in constant registers.
+GlobalVariable *DataPlacement::declareInFile(Type *Ty, Constant *Initializer) {
   return new GlobalVariable(
       M, Ty, /*isConstant=*/true,
       Initializer ? GlobalValue::InternalLinkage : GlobalValue::ExternalLinkage,
@@ -159,14 +162,14 @@ GlobalVariable *DataPlacement::moveIntoFile(Type *Ty, Constant *Initializer) {
 // Arguments and preamble constants
 //===----------------------------------------------------------------------===//
 
-/// Data behind arguments starts at \p Start for each kernel, unless kernels
-/// call functions: then nobody may use what belongs to another. Returns the end
-/// of all.
+/// Promotes the data behind arguments to registers from \p Start on, which all
+/// kernels share. If kernels call functions, the data of all kernels together
+/// has to fit into \p Budget. Returns the end of these registers.
 unsigned DataPlacement::promoteArguments(ArrayRef<ArgVal> Candidates,
                                          unsigned Start, unsigned Budget) {
   const unsigned Granule = getTargetFeatureValue(KV_CONST_GRANULE);
   const unsigned First = alignTo(Start, Granule);
-  const bool Shared = TM.HasCalls;
+  const bool SharesBudget = TM.HasCalls;
   unsigned Next = First, End = Start, Kernel = 0;
   int Free = int(Budget) - int(First);
   for (ArgVal Record : Candidates) {
@@ -174,7 +177,7 @@ unsigned DataPlacement::promoteArguments(ArrayRef<ArgVal> Candidates,
     if (Record.KernelOrdinal != Kernel) {
       Kernel = Record.KernelOrdinal;
       Next = First;
-      if (!Shared)
+      if (!SharesBudget)
         Free = int(Budget) - int(First);
     }
     auto &Arg = const_cast<Argument &>(*Record.Arg);
@@ -188,7 +191,7 @@ unsigned DataPlacement::promoteArguments(ArrayRef<ArgVal> Candidates,
       continue;
     }
     Reads.redirect(
-        *moveIntoFile(Pointee, nullptr),
+        *declareInFile(Pointee, nullptr),
         {Record.Serial, Record.NumWords, ConstantFileLocation::Argument});
     Record.Promoted = true;
     Record.ConstantBase = Next;
@@ -201,24 +204,24 @@ unsigned DataPlacement::promoteArguments(ArrayRef<ArgVal> Candidates,
   return End;
 }
 
-/// Gives the constants that the preamble computes their registers, in an area
-/// of their own.
+/// Allocates registers for the results of the preamble, in a separate area.
 void DataPlacement::placePreambleConstants() {
   File.take(0, ConstantUse::Data, AreaAlignment);
   NamedMDNode *Constants = M.getNamedMetadata("kgpu.preamble.const");
   if (!Constants || !Constants->getNumOperands())
     return;
-  // Like arguments of 64 bits, pairs begin at even registers: they come first.
+  // Pairs come first, since they have to start at an even register, as 64-bit
+  // arguments do.
   for (const bool IsPair : {true, false})
     for (unsigned I = 0; I != Constants->getNumOperands(); ++I) {
       KGPUSymbolAllocInfo Symbol;
       KGPUSymbolAllocInfo::getSymbolMetadata(Constants->getOperand(I), Symbol);
       if ((Symbol.Var->getAlignment() == 8) != IsPair)
         continue;
-      const Optional<unsigned> Place =
+      const Optional<unsigned> First =
           File.take(Symbol.NumComponents, ConstantUse::Data);
-      KCLC_ASSERT(Place && "no constant registers for results of the preamble");
-      Symbol.placeAt(*Place);
+      KCLC_ASSERT(First && "no constant registers for results of the preamble");
+      Symbol.placeAt(*First);
       Constants->setOperand(I, Symbol.convertToMetadata(M.getContext()));
       PreambleConstants.insert(Symbol.Var);
     }
@@ -226,11 +229,11 @@ void DataPlacement::placePreambleConstants() {
 }
 
 //===----------------------------------------------------------------------===//
-// Globals
+// Tables
 //===----------------------------------------------------------------------===//
 
-/// The size of the scalars that \p Ty is made of, if constant registers can
-/// hold them one by one; else 0.
+/// The size of the scalars in \p Ty in bits; 0 if constant registers can't hold
+/// them.
 static unsigned getScalarBits(Type *Ty) {
   if (Ty->isStructTy()) {
     const bool HasWords =
@@ -245,25 +248,28 @@ static unsigned getScalarBits(Type *Ty) {
   return Bits == 16 || Bits == 32 ? Bits : 0;
 }
 
-/// Whether \p C has an address in it, which the runtime fills in in memory
-/// alone.
-static bool holdsAddress(const Constant &C) {
+/// Whether \p C contains an address. The runtime only relocates addresses in
+/// memory.
+static bool containsAddress(const Constant &C) {
   return isa<GlobalValue, ConstantExpr>(C) ||
          any_of(C.operands(), [](const Use &Part) {
-           return holdsAddress(*cast<Constant>(Part));
+           return containsAddress(*cast<Constant>(Part));
          });
 }
 
-/// Whether constant registers have room for \p G, and the right size.
+/// Whether constant registers support the type of \p G, and enough of them are
+/// free.
 bool DataPlacement::fitsIntoFile(const GlobalVariable &G) {
   const unsigned Bits = getScalarBits(G.getValueType());
-  // Shaders have no half constants, only full ones that they read as halves.
-  if (!Bits || !G.hasInitializer() || holdsAddress(*G.getInitializer()) ||
+  // Shaders have no half constant registers, but can only read full ones as
+  // halves.
+  if (!Bits || !G.hasInitializer() || containsAddress(*G.getInitializer()) ||
       (Bits == 16 && !TM.CompileOpts.Program.isKernel()))
     return false;
   const unsigned Size =
       divideCeil(M.getDataLayout().getTypeAllocSize(G.getValueType()), 4);
-  return TakesTables && File.getRoom(ConstantUse::Table) > Size + AreaAlignment;
+  return CanPromoteTables &&
+         File.getRoom(ConstantUse::Table) > Size + AreaAlignment;
 }
 
 bool DataPlacement::promoteGlobal(GlobalVariable &G) {
@@ -279,7 +285,7 @@ bool DataPlacement::promoteGlobal(GlobalVariable &G) {
   Record.Count = Count;
   Record.ElementBits = Bits;
   Record.First = *File.take(Size, ConstantUse::Table) * (32 / Bits);
-  GlobalVariable *Data = moveIntoFile(Ty, G.getInitializer());
+  GlobalVariable *Data = declareInFile(Ty, G.getInitializer());
   Reads.redirect(*Data, {Record.First, Count, ConstantFileLocation::Scalar});
   Data->takeName(&G);
   G.eraseFromParent();
@@ -288,7 +294,8 @@ bool DataPlacement::promoteGlobal(GlobalVariable &G) {
   return true;
 }
 
-/// The runtime copies the data into memory; their address needs a place.
+/// Keeps \p G in memory, to which the runtime copies it, and allocates a
+/// register for its address.
 void DataPlacement::placeInMemory(GlobalVariable &G) {
   GlobaVal Record;
   Record.Count = TM.is64Bit() ? 2 : 1;
@@ -299,8 +306,8 @@ void DataPlacement::placeInMemory(GlobalVariable &G) {
   File.use(NextAddress - 1);
 }
 
-/// Whether \p G is data that code can reach by an address. Shaders may have
-/// tables in private memory, too.
+/// Whether \p G is in global or constant memory or, in shaders, a table in
+/// private memory.
 static bool isData(const GlobalVariable &G, bool IsKernel) {
   switch (G.getAddressSpace()) {
   case GLOBAL_ADDR_SPACE:
@@ -313,8 +320,8 @@ static bool isData(const GlobalVariable &G, bool IsKernel) {
   }
 }
 
-/// What cannot move into registers stays in memory. Shaders have no runtime
-/// that would put it there.
+/// Promotes \p G to constant registers if possible. Otherwise \p G remains in
+/// memory or, in shaders, moves to a constant buffer or the stack.
 void DataPlacement::placeGlobal(GlobalVariable &G) {
   const bool IsKernel = TM.CompileOpts.Program.isKernel();
   G.removeDeadConstantUsers();
@@ -323,7 +330,7 @@ void DataPlacement::placeGlobal(GlobalVariable &G) {
   if (!IsKernel && isTable(G)) {
     expandCopies(G, fitsIntoFile(G) || hasOwnBuffer(M));
     G.removeDeadConstantUsers();
-    if (removeUnreadAddresses(G))
+    if (removeDeadAddresses(G))
       return;
     if (separateFromVariables(G))
       return placeGlobal(G);

@@ -1,9 +1,17 @@
-//===- LiteralLowering.h - Constant data into constant registers *- C++ -*-===//
+//===- LiteralLowering.h - Allocate constant registers for data -*- C++ -*-===//
 //
-// Decides how the kernels of a module share the constant file: where their
-// arguments start, which tables of constants move into registers, as long as
-// there is room, and which registers hold the addresses of the others. The
-// runtime fills them in before a kernel starts.
+// Allocates the constant registers that the kernels of a module share: for
+// arguments, for the data behind arguments and for tables of constants, as long
+// as there are enough, and for the addresses of the other tables. The runtime
+// fills them before a kernel starts. Loads of data in constant registers become
+// reads of these:
+//
+//   @t = constant [8 x i32] [...]          c24.x to c25.w contain @t
+//   %p = gep @t, 0, %i               =>
+//   %v = load %p                           %v = register %i after c24.x
+//
+// Shaders have no runtime that copies the other tables to memory: these move to
+// a constant buffer or to the stack.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,12 +22,13 @@ namespace llvm {
 class KGPUTargetMachine;
 class ModulePass;
 
-/// Without a target machine, as the registry makes it, the pass takes that of
-/// the code generator's pipeline that it runs in.
+/// If \p TM is null, as in passes that the registry creates, the pass uses the
+/// target machine of its pipeline.
 ModulePass *createKGPULiteralLoweringPass(KGPUTargetMachine *TM = nullptr);
 
 namespace KGPU {
-/// Literals stay in moves, arguments and tables in memory.
+/// Whether an option keeps literals, tables and the data behind arguments out
+/// of constant registers.
 bool isLiteralLoweringDisabled();
 } // namespace KGPU
 

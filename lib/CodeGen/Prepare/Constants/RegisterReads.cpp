@@ -1,4 +1,4 @@
-//===- RegisterReads.cpp - Constant data read from registers --------------===//
+//===- RegisterReads.cpp - Read constant data from constant registers -----===//
 
 #include "CodeGen/Prepare/Constants/RegisterReads.h"
 #include "IR/AddressSpaces.h"
@@ -29,7 +29,7 @@ bool KGPU::isAddress(const Instruction &I) {
           isa<SelectInst>(I));
 }
 
-bool KGPU::removeUnreadAddresses(Value &Root) {
+bool KGPU::removeDeadAddresses(Value &Root) {
   SmallSetVector<Instruction *, 16> Addresses;
   SmallVector<Value *, 16> Worklist{&Root};
   while (!Worklist.empty())
@@ -47,8 +47,8 @@ bool KGPU::removeUnreadAddresses(Value &Root) {
   return true;
 }
 
-/// Writes the row of \p Root that \p To is to \p Row, unless that is not a
-/// constant.
+/// Sets \p Row to the row of \p Root that \p To points to. Returns false if
+/// that isn't constant, or not the start of a row.
 static bool findRow(const Value &To, const Value &Root, const DataLayout &DL,
                     uint64_t &Row) {
   APInt Bytes(DL.getIndexTypeSizeInBits(To.getType()), 0);
@@ -59,30 +59,31 @@ static bool findRow(const Value &To, const Value &Root, const DataLayout &DL,
   return true;
 }
 
-/// Nobody reads there, so any other address does as well.
-static bool isNoAddress(const Value &Pointer) {
+/// Such a pointer is never loaded from, so that any address can replace it.
+static bool isNullOrUndef(const Value &Pointer) {
   return isa<UndefValue, ConstantPointerNull>(Pointer);
 }
 
-/// Whether an instruction can read from the buffer that \p Copy names. Images
-/// always have a slot.
-static bool hasUsableSource(const Instruction &Copy, const Value &Root) {
+/// Whether the source of \p Copy is not \p Root itself, and has a slot, which
+/// the instruction needs. Images always have one.
+static bool hasSupportedSource(const Instruction &Copy, const Value &Root) {
   return getIntrinsicID(Copy) != Intrinsic::kgpu_ldck ||
          (Copy.getOperand(ldck::From)->stripPointerCasts() != &Root &&
           !cast<ConstantInt>(Copy.getOperand(ldck::Slot))
                ->equalsInt(RowCopy::NoSlot));
 }
 
-/// The instruction has the number of rows as an immediate.
+/// Adds \p Copy if one instruction can copy its rows to constant registers.
+/// Their number has to be constant, since it is an immediate.
 bool RegisterReads::addRowCopy(Instruction &Copy, unsigned WritableRows) {
-  constexpr unsigned MostRows = 256;
+  constexpr unsigned MaxRows = 256;
   const auto Rows = CopiedRows::of(Copy);
-  if (!Rows || !hasUsableSource(Copy, *Root))
+  if (!Rows || !hasSupportedSource(Copy, *Root))
     return false;
   auto *Count = dyn_cast<ConstantInt>(Copy.getOperand(Rows->Count));
   auto *First = dyn_cast<ConstantInt>(Copy.getOperand(Rows->First));
   uint64_t Start = 0;
-  if (!Count || Count->isZero() || Count->getValue().ugt(MostRows) ||
+  if (!Count || Count->isZero() || Count->getValue().ugt(MaxRows) ||
       !findRow(*Copy.getOperand(Rows->Data), *Root,
                Copy.getModule()->getDataLayout(), Start))
     return false;
@@ -115,22 +116,22 @@ bool RegisterReads::collect(Value &From, unsigned ScalarBits,
         return false;
       }
     }
-  // Where addresses meet, all must lead here.
+  // All incoming pointers of PHIs and selects have to be derived from the root.
   for (Instruction *I : Addresses)
     for (Value *Operand : I->operands())
       if (Operand->getType()->isPointerTy() && Operand != Root &&
-          !isNoAddress(*Operand) &&
+          !isNullOrUndef(*Operand) &&
           !Addresses.count(dyn_cast<Instruction>(Operand)))
         return false;
   return !Reads.empty();
 }
 
-static PointerType *moveType(Type *Ty, unsigned Space) {
+static PointerType *changeAddressSpace(Type *Ty, unsigned Space) {
   return PointerType::getWithSamePointeeType(cast<PointerType>(Ty), Space);
 }
 
 void RegisterReads::redirect(function_ref<Value &(Function &)> GetData) {
-  // The data may begin at null.
+  // Null becomes undefined, since it may be the address of the data.
   for (Instruction *I : Addresses)
     for (Use &Operand : I->operands())
       if (isa<ConstantPointerNull>(Operand))
@@ -144,8 +145,9 @@ void RegisterReads::redirect(function_ref<Value &(Function &)> GetData) {
   for (Instruction *I : Addresses) {
     for (Use &Operand : I->operands())
       if (isa<UndefValue>(Operand) && Operand->getType()->isPointerTy())
-        Operand.set(UndefValue::get(moveType(Operand->getType(), Space)));
-    I->mutateType(moveType(I->getType(), Space));
+        Operand.set(
+            UndefValue::get(changeAddressSpace(Operand->getType(), Space)));
+    I->mutateType(changeAddressSpace(I->getType(), Space));
   }
   for (Instruction *I : Reads)
     if (auto *Call = dyn_cast<CallInst>(I))

@@ -1,9 +1,10 @@
-//===- RegisterReads.h - Constant data read from registers ------*- C++ -*-===//
+//===- RegisterReads.h - Read constant data from constant registers -------===//
 //
-// Constant data that fits into the constant file needs no loads from memory.
-// Pointers into such data move to an address space of their own, where they
-// count bytes from the start of the data and take one register in either form.
-// Each load through them says where the data is (ConstantFileLocation.h).
+// Data in constant registers needs no loads from memory. All pointers to such
+// data move to a separate address space, in which they are byte offsets from
+// the start of the data, and have 32 bits even if other pointers have 64.
+// Metadata of each load specifies the registers that hold the data
+// (ConstantFileLocation.h).
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,27 +22,28 @@ class Value;
 
 namespace KGPU {
 
-/// Whether \p I computes an address from others that it is given.
+/// Whether \p I derives a pointer from others: a GEP, bitcast, PHI or select.
 bool isAddress(const Instruction &I);
 
-/// Removes all that is computed from the address \p Root, unless somebody reads
-/// there or asks for the address itself.
-bool removeUnreadAddresses(Value &Root);
+/// Erases all pointers that are derived from \p Root. Returns false, and erases
+/// none, if they have other users, such as loads.
+bool removeDeadAddresses(Value &Root);
 
+/// Finds the loads of some data, and makes them read a copy of it.
 class RegisterReads {
 public:
-  /// Finds all reads through \p Root, which no constant expression may use.
-  /// False if there are none, or if anything happens that registers cannot
-  /// serve: a write, a read of another size than \p ScalarBits, ... The only
-  /// writes are copies of whole rows into the first \p WritableRows.
+  /// Finds all loads through \p Root. Returns false if there are none, or if
+  /// there are uses that constant registers don't support, such as constant
+  /// expressions, stores, or loads of another size than \p ScalarBits. Only
+  /// copies of whole rows may write, to the first \p WritableRows.
   bool collect(Value &Root, unsigned ScalarBits, unsigned WritableRows = 0);
-  /// Finds the reads of a copy in private memory, which may have any size.
+  /// Finds loads of any size, for copies in private memory.
   bool collect(Value &Root) { return collect(Root, AnySize); }
 
-  /// Lets the reads start from \p Data, which lives in the space of constant
-  /// registers, instead of the root.
+  /// Replaces the root with \p Data, in the address space of constant
+  /// registers.
   void redirect(GlobalVariable &Data, const ConstantFileLocation &Location);
-  /// Lets them start from what \p GetData returns for each function.
+  /// Replaces the root with the result of \p GetData for each function.
   void redirect(function_ref<Value &(Function &)> GetData);
 
   ArrayRef<Instruction *> getReads() const { return Reads.getArrayRef(); }

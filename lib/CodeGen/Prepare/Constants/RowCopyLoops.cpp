@@ -1,4 +1,4 @@
-//===- RowCopyLoops.cpp - Constants that sub-groups copy in memory --------===//
+//===- RowCopyLoops.cpp - Expand copies of constant data to loops ---------===//
 
 #include "CodeGen/Prepare/Constants/RowCopyLoops.h"
 #include "IR/Intrinsics/ConstantCopies.h"
@@ -17,18 +17,19 @@ static void copyRows(CallInst &Copy) {
   IRBuilder<> B(&Copy);
   auto *RowType = FixedVectorType::get(B.getInt32Ty(),
                                        RowCopy::BytesPerRow / sizeof(uint32_t));
-  Value *Number = startCountedLoop(B, Copy, Copy.getArgOperand(ldck::NumRows));
-  const auto Place = [&](unsigned Buffer, unsigned First) {
+  Value *Iteration =
+      startCountedLoop(B, Copy, Copy.getArgOperand(ldck::NumRows));
+  const auto GetRow = [&](unsigned Buffer, unsigned First) {
     Value *Start = Copy.getArgOperand(Buffer);
     Value *Rows = B.CreateBitCast(
         Start,
         RowType->getPointerTo(Start->getType()->getPointerAddressSpace()));
     return B.CreateGEP(RowType, Rows,
-                       B.CreateAdd(Copy.getArgOperand(First), Number));
+                       B.CreateAdd(Copy.getArgOperand(First), Iteration));
   };
-  Value *From = Place(ldck::From, ldck::FromRow);
-  Value *To = Place(ldck::To, ldck::ToRow);
-  // Selection joins loads, and takes stores of whole vectors.
+  Value *From = GetRow(ldck::From, ldck::FromRow);
+  Value *To = GetRow(ldck::To, ldck::ToRow);
+  // Instruction selection merges scalar loads, and supports vector stores.
   Value *Row = UndefValue::get(RowType);
   for (unsigned N = 0; N != RowType->getNumElements(); ++N)
     Row = B.CreateInsertElement(
@@ -40,10 +41,10 @@ static void copyRows(CallInst &Copy) {
 }
 
 //===----------------------------------------------------------------------===//
-// Texels
+// Copies from images
 //===----------------------------------------------------------------------===//
 
-/// The slot of the sampler that each kernel with such copies has for them.
+/// The slot of the sampler that kernels with such copies declare for them.
 static unsigned getSamplerSlot(const Function &Kernel) {
   SmallVector<OpenCLSamplerLiteral, 4> Samplers;
   getOpenCLResourceMetadata(Kernel, Samplers);
@@ -53,18 +54,19 @@ static unsigned getSamplerSlot(const Function &Kernel) {
   return Found == Samplers.end() ? 0 : Found->SamplerId;
 }
 
-/// Reads the texel \p Distance to the right of the first one.
+/// Reads the texel that is \p Offset texels to the right of the first one.
 static Value *readTexel(IRBuilder<> &B, const CallInst &Copy, Type *Texel,
-                        Value *Distance, bool IsBindless) {
+                        Value *Offset, bool IsBindless) {
   Value *First = Copy.getArgOperand(ldibk::Coordinates);
-  SmallVector<Value *, 3> Place;
+  SmallVector<Value *, 3> Coordinates;
   for (unsigned N = 0;
        N != cast<FixedVectorType>(First->getType())->getNumElements(); ++N)
-    Place.push_back(B.CreateExtractElement(First, B.getInt32(N)));
-  Place[0] = B.CreateAdd(Place[0], Distance);
+    Coordinates.push_back(B.CreateExtractElement(First, B.getInt32(N)));
+  Coordinates[0] = B.CreateAdd(Coordinates[0], Offset);
   Module *M = B.GetInsertBlock()->getModule();
   Value *Coordinate = B.CreateCall(
-      getCreateMapDeclaration(M, Place.size(), B.getInt32Ty()), Place);
+      getCreateMapDeclaration(M, Coordinates.size(), B.getInt32Ty()),
+      Coordinates);
 
   auto Image = ImageDescriptor::get(Copy.getArgOperand(ldibk::Descriptor));
   Image.Flags |= ImageReadOnly;
@@ -82,8 +84,7 @@ static Value *readTexel(IRBuilder<> &B, const CallInst &Copy, Type *Texel,
        B.getInt32(PlainFetch), Coordinate, B.getInt32(0)});
 }
 
-/// Every lane reads all texels and writes them, so that nobody depends on
-/// another lane.
+/// Every lane copies all texels, so that none has to wait for another one.
 static void copyTexels(CallInst &Copy, bool IsBindless) {
   Value *To = Copy.getArgOperand(ldibk::To);
   auto *Row =
@@ -93,15 +94,15 @@ static void copyTexels(CallInst &Copy, bool IsBindless) {
   auto *Texel =
       FixedVectorType::get(Row->getElementType(), TexelCopy::ChannelsPerTexel);
   IRBuilder<> B(&Copy);
-  Value *Number = startCountedLoop(
+  Value *Iteration = startCountedLoop(
       B, Copy,
       B.CreateMul(Copy.getArgOperand(ldibk::NumRows), B.getInt32(PerRow)));
-  Value *Data = readTexel(B, Copy, Texel, Number, IsBindless);
+  Value *Data = readTexel(B, Copy, Texel, Iteration, IsBindless);
   Value *Texels = B.CreateBitCast(
       To, Texel->getPointerTo(To->getType()->getPointerAddressSpace()));
   Value *Index = B.CreateAdd(
       B.CreateMul(Copy.getArgOperand(ldibk::ToRow), B.getInt32(PerRow)),
-      Number);
+      Iteration);
   B.CreateStore(Data, B.CreateGEP(Texel, Texels, Index));
 }
 

@@ -1,4 +1,4 @@
-//===- RowCopyLoops.h - Constants that sub-groups copy in memory *- C++ -*-===//
+//===- RowCopyLoops.h - Expand copies of constant data to loops -*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_PREPARE_CONSTANTS_ROWCOPYLOOPS_H
 #define KCLC_CODEGEN_PREPARE_CONSTANTS_ROWCOPYLOOPS_H
@@ -7,9 +7,11 @@ namespace llvm {
 class Function;
 
 namespace KGPU {
-/// One instruction copies constants for a sub-group, but only into constant
-/// registers. Where the program's data have found no room there, the copies
-/// become loops over memory. \p IsBindless says how images are named.
+/// A sub-group can replace the constant data behind an argument: one
+/// instruction copies rows from a buffer or an image to constant registers
+/// (ConstantCopies.h). Expands such copies to loops if the data isn't in
+/// constant registers but in memory. \p IsBindless is whether images are
+/// accessed by descriptors.
 bool copyRowsInMemory(Function &F, bool IsBindless);
 } // namespace KGPU
 } // namespace llvm

@@ -1,4 +1,4 @@
-//===- StackTables.cpp - Tables of shaders in private memory --------------===//
+//===- StackTables.cpp - Copy constant tables of shaders to the stack -----===//
 
 #include "CodeGen/Prepare/Constants/StackTables.h"
 #include "CodeGen/Prepare/Constants/RegisterReads.h"
@@ -16,11 +16,11 @@ bool KGPU::isTable(const GlobalVariable &G) {
   return G.isConstant() && G.hasInitializer();
 }
 
-/// Bytes up to which single stores are better than a loop. Reads of constant
-/// registers by an index wait long.
-static constexpr uint64_t MostBytesAtOnce = 4096;
+/// The size in bytes up to which single stores are faster than a loop: reading
+/// constant registers with an index has a high latency.
+static constexpr uint64_t MaxUnrolledBytes = 4096;
 
-/// Stores the scalars of \p C one by one: nothing behind splits them.
+/// Stores each scalar of \p C separately, since no later pass splits vectors.
 static void fill(IRBuilder<> &B, Constant &C, Value *To) {
   Type *T = C.getType();
   if (isa<UndefValue>(C))
@@ -38,28 +38,30 @@ static void fill(IRBuilder<> &B, Constant &C, Value *To) {
          B.CreateConstInBoundsGEP2_32(T, To, 0, N));
 }
 
-/// Copies \p Words words in front of \p Copy, a row of four in each iteration.
+/// Inserts a loop before \p Copy that copies \p Words words, four in each
+/// iteration.
 static void copyInLoop(MemCpyInst &Copy, unsigned Words) {
   IRBuilder<> B(&Copy);
   auto *Row = FixedVectorType::get(B.getInt32Ty(), 4);
-  // A constant expression would hide the read.
+  // RegisterReads doesn't find uses in constant expressions.
   const auto Cast = [&](Value *Pointer) {
     return B.Insert(new BitCastInst(
         Pointer,
         Row->getPointerTo(Pointer->getType()->getPointerAddressSpace())));
   };
   Value *From = Cast(Copy.getRawSource()), *To = Cast(Copy.getRawDest());
-  const auto ReadWord = [&](Value *Place, unsigned N) {
-    return B.CreateLoad(B.getInt32Ty(), B.CreateConstGEP2_32(Row, Place, 0, N));
+  const auto ReadWord = [&](Value *Rows, unsigned N) {
+    return B.CreateLoad(B.getInt32Ty(), B.CreateConstGEP2_32(Row, Rows, 0, N));
   };
 
   const unsigned Rows = Words / 4;
-  Value *Round = KGPU::startCountedLoop(B, Copy, B.getInt32(Rows));
-  // Selection joins loads, and takes stores of whole vectors.
-  Value *Place = B.CreateGEP(Row, From, Round), *Data = UndefValue::get(Row);
+  Value *Iteration = KGPU::startCountedLoop(B, Copy, B.getInt32(Rows));
+  // Instruction selection merges scalar loads, and supports vector stores.
+  Value *RowAddr = B.CreateGEP(Row, From, Iteration),
+        *Data = UndefValue::get(Row);
   for (unsigned N = 0; N != 4; ++N)
-    Data = B.CreateInsertElement(Data, ReadWord(Place, N), N);
-  B.CreateAlignedStore(Data, B.CreateGEP(Row, To, Round), Align(4));
+    Data = B.CreateInsertElement(Data, ReadWord(RowAddr, N), N);
+  B.CreateAlignedStore(Data, B.CreateGEP(Row, To, Iteration), Align(4));
 
   B.SetInsertPoint(&Copy);
   for (unsigned N = 0; N != Words % 4; ++N)
@@ -67,7 +69,7 @@ static void copyInLoop(MemCpyInst &Copy, unsigned Words) {
                   B.CreateConstGEP2_32(Row, To, Rows, N));
 }
 
-void KGPU::expandCopies(GlobalVariable &G, bool HasPlace) {
+void KGPU::expandCopies(GlobalVariable &G, bool IsReadable) {
   SmallVector<MemCpyInst *, 4> Copies;
   SmallVector<Value *, 8> Pointers{&G};
   while (!Pointers.empty())
@@ -82,7 +84,7 @@ void KGPU::expandCopies(GlobalVariable &G, bool HasPlace) {
     const auto *Length = dyn_cast<ConstantInt>(Copy->getLength());
     if (!Length || Length->getZExtValue() != Size)
       continue;
-    if (HasPlace && Size > MostBytesAtOnce && Size % 4 == 0 &&
+    if (IsReadable && Size > MaxUnrolledBytes && Size % 4 == 0 &&
         Copy->getDestAlign().valueOrOne() >= 4) {
       copyInLoop(*Copy, Size / 4);
     } else {
@@ -99,7 +101,7 @@ void KGPU::expandCopies(GlobalVariable &G, bool HasPlace) {
 }
 
 namespace {
-/// A variable for each function that reads a table.
+/// The stack variable that replaces a table in each function.
 class LocalCopies {
 public:
   using Initializer = function_ref<void(IRBuilder<> &, AllocaInst &)>;
@@ -148,7 +150,7 @@ bool KGPU::separateFromVariables(GlobalVariable &G) {
   for (Use &U : G.uses())
     Uses.push_back(&U);
   const auto CopyAll = [&G](IRBuilder<> &B, AllocaInst &Copy) {
-    // A constant expression would hide the read.
+    // RegisterReads doesn't find uses in constant expressions.
     Value *From = B.Insert(new BitCastInst(&G, B.getInt8PtrTy()));
     B.CreateMemCpy(
         &Copy, Copy.getAlign(), From, G.getAlign(),

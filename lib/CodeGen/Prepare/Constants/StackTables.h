@@ -1,7 +1,8 @@
-//===- StackTables.h - Tables of shaders in private memory ------*- C++ -*-===//
+//===- StackTables.h - Copy constant tables of shaders to the stack -------===//
 //
-// Nobody fills memory with the constant data of a shader. What finds no place
-// in constant registers is written to the stack when the shader starts.
+// Shaders have no runtime that copies constant data to memory. A table that
+// moves neither to constant registers nor to a constant buffer is written to
+// the stack when the shader starts.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,19 +14,21 @@ class GlobalVariable;
 
 namespace KGPU {
 
-/// Whether \p G is data that nobody writes, and no input of the shader.
+/// Whether \p G is constant and has an initialiser, unlike inputs of the
+/// shader.
 bool isTable(const GlobalVariable &G);
 
-/// Replaces copies of all of \p G by stores of what it holds. Large ones become
-/// loops, if \p HasPlace says that those can read it.
-void expandCopies(GlobalVariable &G, bool HasPlace);
+/// Replaces each memcpy of the whole of \p G with stores of its contents. With
+/// \p IsReadable, loops can load from \p G, and replace large copies.
+void expandCopies(GlobalVariable &G, bool IsReadable);
 
-/// Lets every function that reads \p G have its own copy. Ends the request if
-/// anything else happens with its address.
+/// Replaces \p G with a copy on the stack of each function that reads it. Ends
+/// the request if \p G has other uses than loads.
 void copyToStack(GlobalVariable &G);
 
-/// Where an address leads to the private table \p G or to a variable, lets
-/// functions read a variable that begins as a copy. False if there is none.
+/// If a pointer may point either to \p G, a table in private memory, or to a
+/// variable, replaces \p G with a variable in each function, which a memcpy
+/// from \p G initialises. Returns false if there is no such pointer.
 bool separateFromVariables(GlobalVariable &G);
 
 } // namespace KGPU

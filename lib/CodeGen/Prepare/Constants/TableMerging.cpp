@@ -1,4 +1,4 @@
-//===- TableMerging.cpp - Tables that one load reads ----------------------===//
+//===- TableMerging.cpp - Merge tables that one load may read -------------===//
 
 #include "CodeGen/Prepare/Constants/TableMerging.h"
 #include "CodeGen/Prepare/Constants/RegisterReads.h"
@@ -10,13 +10,13 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Replaces \p Tables by one that holds them all.
-static void joinTables(Module &M, ArrayRef<GlobalVariable *> Tables) {
-  SmallVector<Constant *, 4> Parts;
+/// Replaces \p Tables with a single one that contains them.
+static void mergeGroup(Module &M, ArrayRef<GlobalVariable *> Tables) {
+  SmallVector<Constant *, 4> Initializers;
   for (const GlobalVariable *G : Tables)
-    Parts.push_back(const_cast<Constant *>(G->getInitializer()));
-  Constant *Data = ConstantStruct::getAnon(Parts);
-  auto *Joined = new GlobalVariable(
+    Initializers.push_back(const_cast<Constant *>(G->getInitializer()));
+  Constant *Data = ConstantStruct::getAnon(Initializers);
+  auto *Merged = new GlobalVariable(
       M, Data->getType(), /*isConstant=*/true, GlobalValue::InternalLinkage,
       Data, Tables[0]->getName(), nullptr, GlobalValue::NotThreadLocal,
       Tables[0]->getAddressSpace());
@@ -27,7 +27,7 @@ static void joinTables(Module &M, ArrayRef<GlobalVariable *> Tables) {
       Value *&Start = Starts[&F];
       if (!Start)
         Start = GetElementPtrInst::CreateInBounds(
-            Data->getType(), Joined,
+            Data->getType(), Merged,
             {ConstantInt::get(Type::getInt32Ty(M.getContext()), 0),
              ConstantInt::get(Type::getInt32Ty(M.getContext()), N)},
             "", &*F.getEntryBlock().getFirstInsertionPt());
@@ -39,7 +39,7 @@ static void joinTables(Module &M, ArrayRef<GlobalVariable *> Tables) {
 
 void KGPU::mergeTables(Module &M) {
   EquivalenceClasses<GlobalVariable *> Classes;
-  DenseMap<const Instruction *, GlobalVariable *> Known;
+  DenseMap<const Instruction *, GlobalVariable *> TableOf;
   std::vector<GlobalVariable *> Tables;
   for (GlobalVariable &G : M.globals()) {
     G.removeDeadConstantUsers();
@@ -54,7 +54,7 @@ void KGPU::mergeTables(Module &M) {
         auto *I = dyn_cast<Instruction>(U);
         if (!I || !isAddress(*I))
           continue;
-        GlobalVariable *&First = Known[I];
+        GlobalVariable *&First = TableOf[I];
         if (First != &G)
           Worklist.push_back(I);
         if (First)
@@ -62,11 +62,11 @@ void KGPU::mergeTables(Module &M) {
         First = &G;
       }
   }
-  // In the order of the module, which decides places.
+  // Follows the order of the module, so that the layout is deterministic.
   MapVector<GlobalVariable *, SmallVector<GlobalVariable *, 4>> Groups;
   for (GlobalVariable *G : Tables)
     Groups[Classes.getLeaderValue(G)].push_back(G);
   for (const auto &[Leader, Group] : Groups)
     if (Group.size() > 1)
-      joinTables(M, Group);
+      mergeGroup(M, Group);
 }

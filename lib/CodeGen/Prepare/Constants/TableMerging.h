@@ -1,8 +1,12 @@
-//===- TableMerging.h - Tables that one load reads --------------*- C++ -*-===//
+//===- TableMerging.h - Merge tables that one load may read -----*- C++ -*-===//
 //
-// Optimisers make one load of two, where each side of a branch reads a table of
-// its own, and choose among the addresses. Tables in registers or buffers have
-// none that could be told apart when the shader runs: they become parts of one.
+// Optimisers merge the loads in both arms of a branch into one load of a
+// selected address. If these loads read different tables, and the tables move
+// to constant registers or a buffer, no address could distinguish them at run
+// time. So such tables become members of one:
+//
+//   %p = select i1 %c, @a, @b    =>    %p = select i1 %c, (gep @ab, 0, 0),
+//                                                         (gep @ab, 0, 1)
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,8 +18,8 @@ class Module;
 
 namespace KGPU {
 
-/// Joins the tables of a shader whose addresses meet. No constant expression
-/// may use them.
+/// Merges the tables of a shader whose addresses reach the same select or PHI.
+/// Tables that constant expressions use are skipped.
 void mergeTables(Module &M);
 
 } // namespace KGPU
