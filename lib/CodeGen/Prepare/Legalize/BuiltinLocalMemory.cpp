@@ -1,8 +1,8 @@
-//===- BuiltinLocalMemory.cpp - Variables that built-in functions need ----===//
+//===- BuiltinLocalMemory.cpp - Declare local memory of built-in functions ===//
 //
-// Locks and exchanges between the work-items of a group use local memory that
-// no source declares. This pass declares its variables where a program needs
-// them. They have no value: the program object gives them a place.
+// Locks, and the exchange of values within a work-group, use local memory that
+// no source declares. This pass declares the variables that a program needs.
+// They have no initialiser; LocalAddrAlloc assigns their addresses.
 //
 //===----------------------------------------------------------------------===//
 
@@ -29,13 +29,13 @@ public:
 
 char BuiltinLocalMemory::ID;
 INITIALIZE_PASS(BuiltinLocalMemory, "kgpu-builtin-local-memory",
-                "Variables that built-in functions need", false, false)
+                "Declare local memory of built-in functions", false, false)
 
 ModulePass *llvm::createBuiltinLocalMemoryPass() {
   return new BuiltinLocalMemory;
 }
 
-/// False if the module has the variable already.
+/// Returns false if the module has the variable already.
 static bool declare(Module &M, StringRef Name, Type *Ty, bool IsConstant) {
   if (M.getGlobalVariable(Name, /*AllowInternal=*/true))
     return false;
@@ -45,16 +45,16 @@ static bool declare(Module &M, StringRef Name, Type *Ty, bool IsConstant) {
   return true;
 }
 
-/// Selection finds the variables of locks by their names.
+/// Instruction selection finds the variables of locks by their names.
 static bool declareLock(Module &M, unsigned Intrinsic, StringRef Name) {
   return KGPU::isIntrinsicCalled(M, Intrinsic) &&
          declare(M, Name, Type::getInt32Ty(M.getContext()),
                  /*IsConstant=*/true);
 }
 
-/// The block in which the work-items of a group exchange values, of up to 64
-/// bits each.
-static bool declareExchangeBlock(Module &M) {
+/// Declares the array through which the work-items of a group exchange values
+/// of up to 64 bits.
+static bool declareExchangeArray(Module &M) {
   if (!KGPU::isIntrinsicCalled(M, Intrinsic::kgpu_internal_alloc_lm))
     return false;
   constexpr const char *Name = "_CL_extra_lm_var";
@@ -78,5 +78,5 @@ bool BuiltinLocalMemory::runOnModule(Module &M) {
       declareLock(M, Intrinsic::kgpu_sp_ex_lock_ptr, "_CL_sp_ex_lock_ptr");
   Changed |= declareLock(M, Intrinsic::kgpu_sp_atomic_lock_ptr,
                          "_CL_sp_atomic_lock_ptr");
-  return declareExchangeBlock(M) | Changed;
+  return declareExchangeArray(M) | Changed;
 }

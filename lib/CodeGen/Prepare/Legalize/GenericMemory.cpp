@@ -1,8 +1,9 @@
-//===- GenericMemory.cpp - Accesses that find their memory at run time ----===//
+//===- GenericMemory.cpp - Expand loads through generic pointers ----------===//
 //
-// For chips that do not look at generic addresses themselves: every load and
-// every atomic operation compares its address with the bounds of the local and
-// private memory and then takes the path for one kind of memory.
+// For chips whose loads and atomic instructions don't support generic
+// addresses. Each such access compares its address with the bounds of local and
+// private memory, and branches to an access of one address space. The hardware
+// handles stores.
 //
 //   %v = load i32, i32 addrspace(4)* %p
 //
@@ -37,8 +38,8 @@ using namespace llvm;
 
 namespace {
 
-/// Where one kind of memory lies among the generic addresses.
-struct Window {
+/// The generic addresses of one address space.
+struct AddressRange {
   Value *Base, *End;
 };
 
@@ -50,14 +51,14 @@ public:
 
 private:
   Value *getCLAddrSpaceConsts(KGPU::StartValue Bound, Instruction *Before);
-  Value *isInside(const Window &W, IRBuilder<> &B);
+  Value *isInside(const AddressRange &Range, IRBuilder<> &B);
   Instruction *cloneFor(Instruction &Access, AddressSpace Space,
-                        const Window *W, BasicBlock *Block);
+                        const AddressRange *Range, BasicBlock *Block);
   void expand(Instruction &Access);
 
   Type *AddressType = nullptr;
   Value *Address = nullptr;
-  Window Local = {}, Private = {};
+  AddressRange Local = {}, Private = {};
 };
 
 } // namespace
@@ -70,7 +71,7 @@ FunctionPass *KGPU::createKGPUGenMemExpansionPass() {
   return new KGPUGenMemExpansion;
 }
 
-/// The runtime puts the bounds into constant registers.
+/// Reads a bound from the constant registers to which the runtime writes it.
 Value *KGPUGenMemExpansion::getCLAddrSpaceConsts(KGPU::StartValue Bound,
                                                  Instruction *Before) {
   Module &M = *Before->getModule();
@@ -85,21 +86,24 @@ Value *KGPUGenMemExpansion::getCLAddrSpaceConsts(KGPU::StartValue Bound,
   return B.CreateCall(Read, {G, B.getInt32(0), B.getInt32(1)});
 }
 
-Value *KGPUGenMemExpansion::isInside(const Window &W, IRBuilder<> &B) {
-  Value *IsBelowEnd = B.CreateICmpULE(Address, W.End);
-  return B.CreateAnd(IsBelowEnd, B.CreateICmpUGE(Address, W.Base));
+Value *KGPUGenMemExpansion::isInside(const AddressRange &Range,
+                                     IRBuilder<> &B) {
+  Value *IsBelowEnd = B.CreateICmpULE(Address, Range.End);
+  return B.CreateAnd(IsBelowEnd, B.CreateICmpUGE(Address, Range.Base));
 }
 
-/// A copy of \p Access at the end of \p Block, through a pointer to one kind of
-/// memory.
+/// Clones \p Access to the end of \p Block, with a pointer to \p Space. The
+/// addresses of global memory have no range, since they are also the generic
+/// ones.
 Instruction *KGPUGenMemExpansion::cloneFor(Instruction &Access,
-                                           AddressSpace Space, const Window *W,
+                                           AddressSpace Space,
+                                           const AddressRange *Range,
                                            BasicBlock *Block) {
   IRBuilder<> B(Block->getTerminator());
-  Value *Place = W ? B.CreateSub(Address, W->Base) : Address;
+  Value *SpaceAddress = Range ? B.CreateSub(Address, Range->Base) : Address;
   Instruction *Clone = Access.clone();
   Clone->setOperand(
-      0, B.CreateIntToPtr(Place, Access.getType()->getPointerTo(Space)));
+      0, B.CreateIntToPtr(SpaceAddress, Access.getType()->getPointerTo(Space)));
   return B.Insert(Clone);
 }
 
@@ -125,19 +129,21 @@ void KGPUGenMemExpansion::expand(Instruction &Access) {
   Branch(PrivateBlock, BranchInst::Create(Rest));
 
   PHINode *Result = PHINode::Create(Access.getType(), 3, "", &Access);
-  const auto AddAccess = [&](AddressSpace Space, const Window *W,
+  const auto AddAccess = [&](AddressSpace Space, const AddressRange *Range,
                              BasicBlock *In) {
-    Instruction *Clone = cloneFor(Access, Space, W, In);
+    Instruction *Clone = cloneFor(Access, Space, Range, In);
     Result->addIncoming(Clone, In);
     return Clone;
   };
   AddAccess(LOCAL_ADDR_SPACE, &Local, LocalBlock);
-  Instruction *Own = AddAccess(PRIVATE_ADDR_SPACE, &Private, PrivateBlock);
-  AddAccess(GLOBAL_ADDR_SPACE, /*W=*/nullptr, GlobalBlock);
+  Instruction *PrivateAccess =
+      AddAccess(PRIVATE_ADDR_SPACE, &Private, PrivateBlock);
+  AddAccess(GLOBAL_ADDR_SPACE, /*Range=*/nullptr, GlobalBlock);
   Access.replaceAllUsesWith(Result);
   Access.eraseFromParent();
-  // The GPU's atomics don't reach private memory, where nobody else looks.
-  if (auto *Update = dyn_cast<AtomicRMWInst>(Own))
+  // Atomic instructions don't support private memory, which no other work-item
+  // accesses.
+  if (auto *Update = dyn_cast<AtomicRMWInst>(PrivateAccess))
     lowerAtomicRMWInst(Update);
 }
 

@@ -1,12 +1,13 @@
-//===- LocalAddrAlloc.h - Where local variables are -------------*- C++ -*-===//
+//===- LocalAddrAlloc.h - Allocate addresses in local memory ----*- C++ -*-===//
 //
-// Kernels never run together on one processor's local memory, so their
-// variables may share addresses. A variable that several kernels reach lies
-// behind what any of them has so far.
+// Assigns addresses to the variables in local memory. Different kernels never
+// use the local memory of a processor at the same time, so that their variables
+// may overlap. A variable that several kernels use gets an address that is free
+// in all of them.
 //
-// Some chips have less local memory than OpenCL grants. Kernels that may need
-// more keep it in scratch memory, which is global. Selection asks which ones
-// these are, so the pass runs in front of it.
+// Some chips have less local memory than OpenCL requires. Kernels that may need
+// more keep it in scratch memory, which is global. Instruction selection
+// queries which kernels do, so this pass has to run first.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,7 +21,7 @@ class FunctionPass;
 FunctionPass *createKGPULocalAddrAlloc();
 
 namespace KGPU {
-/// Whether the local memory of \p F lies in scratch memory.
+/// Whether the local memory of \p F is in scratch memory.
 bool hasScratchLocalMemory(const Function &F);
 } // namespace KGPU
 

@@ -1,7 +1,7 @@
-//===- UndefInitialization.cpp - Zero for every undefined value -----------===//
+//===- UndefInitialization.cpp - Replace undefined operands with zero -----===//
 //
-// What an instruction reads for an undefined value is left over from something
-// else. Zeros make every run the same.
+// An undefined operand is whatever its register happens to contain. With 0
+// instead, a program computes the same in every run.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,16 +14,16 @@
 
 using namespace llvm;
 
-/// \p C with zeros in place of all that is undefined; \p C itself if nothing
-/// is.
-static Constant *defineAll(Constant *C) {
+/// Replaces \p C, or the elements of a vector, with 0 if they are undefined.
+/// Returns \p C itself if nothing is.
+static Constant *replaceUndef(Constant *C) {
   if (isa<UndefValue>(C))
     return Constant::getNullValue(C->getType());
   if (!isa<ConstantVector>(C))
     return C;
   SmallVector<Constant *, 16> Elements;
   for (const Use &Element : C->operands())
-    Elements.push_back(defineAll(cast<Constant>(Element)));
+    Elements.push_back(replaceUndef(cast<Constant>(Element)));
   return ConstantVector::get(Elements);
 }
 
@@ -43,7 +43,7 @@ public:
       for (Instruction &I : instructions(F))
         for (Use &Operand : I.operands()) {
           auto *C = dyn_cast<Constant>(Operand);
-          Constant *Defined = C ? defineAll(C) : nullptr;
+          Constant *Defined = C ? replaceUndef(C) : nullptr;
           if (Defined == C)
             continue;
           Operand.set(Defined);

@@ -1,4 +1,4 @@
-//===- VectorReductions.cpp - One value of all elements -------------------===//
+//===- VectorReductions.cpp - Expand vector reductions --------------------===//
 
 #include "CodeGen/Prepare/Legalize/VectorReductions.h"
 #include "IR/Rewrite/BalancedTree.h"
@@ -10,7 +10,8 @@
 using namespace llvm;
 
 namespace {
-/// How two values become one: an operator or, if that is 0, an intrinsic.
+/// How a reduction combines two scalars: with an operator or, if that is 0,
+/// with an intrinsic.
 struct Operation {
   Intrinsic::ID Reduction;
   unsigned Operator;
@@ -43,31 +44,32 @@ static const Operation *findOperation(const Instruction &I) {
   return Found == std::end(Operations) ? nullptr : Found;
 }
 
-static Value *joinElements(IntrinsicInst &Call, const Operation &Op) {
+static Value *expand(IntrinsicInst &Call, const Operation &Op) {
   IRBuilder<> B(&Call);
   if (isa<FPMathOperator>(Call))
     B.setFastMathFlags(Call.getFastMathFlags());
-  const auto JoinTwo = [&](Value *X, Value *Y) -> Value * {
+  const auto Combine = [&](Value *X, Value *Y) -> Value * {
     return Op.Operator
                ? B.CreateBinOp(Instruction::BinaryOps(Op.Operator), X, Y)
                : B.CreateBinaryIntrinsic(Op.Function, X, Y);
   };
-  // Sums and products of floats begin with an operand.
-  SmallVector<Value *, 16> Parts(Call.arg_begin(), std::prev(Call.arg_end()));
-  const bool IsOrdered = !Parts.empty() && !Call.hasAllowReassoc();
-  Value *Vector = Call.getArgOperand(Parts.size());
+  // Floating-point additions and multiplications have a start value.
+  SmallVector<Value *, 16> Values(Call.arg_begin(), std::prev(Call.arg_end()));
+  const bool IsOrdered = !Values.empty() && !Call.hasAllowReassoc();
+  Value *Vector = Call.getArgOperand(Values.size());
   for (unsigned N = 0;
        N != cast<FixedVectorType>(Vector->getType())->getNumElements(); ++N)
-    Parts.push_back(B.CreateExtractElement(Vector, N));
+    Values.push_back(B.CreateExtractElement(Vector, N));
   if (IsOrdered)
-    return std::accumulate(Parts.begin() + 1, Parts.end(), Parts[0], JoinTwo);
-  return KGPU::combineAsTree(std::move(Parts), JoinTwo);
+    return std::accumulate(Values.begin() + 1, Values.end(), Values[0],
+                           Combine);
+  return KGPU::combineAsTree(std::move(Values), Combine);
 }
 
 void KGPU::expandVectorReductions(Function &F) {
   for (Instruction &I : make_early_inc_range(instructions(F)))
     if (const Operation *Op = findOperation(I)) {
-      I.replaceAllUsesWith(joinElements(cast<IntrinsicInst>(I), *Op));
+      I.replaceAllUsesWith(expand(cast<IntrinsicInst>(I), *Op));
       I.eraseFromParent();
     }
 }

@@ -1,4 +1,4 @@
-//===- VectorReductions.h - One value of all elements -----------*- C++ -*-===//
+//===- VectorReductions.h - Expand vector reductions ------------*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_PREPARE_LEGALIZE_VECTORREDUCTIONS_H
 #define KCLC_CODEGEN_PREPARE_LEGALIZE_VECTORREDUCTIONS_H
@@ -7,7 +7,9 @@ namespace llvm {
 class Function;
 
 namespace KGPU {
-/// Takes the vectors apart whose elements the optimiser joins to one value.
+/// Expands `llvm.vector.reduce` intrinsics to operations on scalars: as a
+/// balanced tree or, where floating-point arithmetic can't be reassociated, in
+/// order.
 void expandVectorReductions(Function &F);
 } // namespace KGPU
 } // namespace llvm

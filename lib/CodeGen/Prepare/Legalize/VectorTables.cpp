@@ -1,4 +1,4 @@
-//===- VectorTables.cpp - Constant vectors that are read by an index ------===//
+//===- VectorTables.cpp - Constant vectors with a dynamic index -----------===//
 
 #include "CodeGen/Prepare/Legalize/VectorTables.h"
 #include "Chip/ProgramKind.h"
@@ -7,8 +7,8 @@
 
 using namespace llvm;
 
-/// The bits of each element of \p Vector, in words of \p Width bits. Empty if
-/// one of them is no number.
+/// The elements of \p Vector as words of \p Width bits. Empty if an element is
+/// neither an integer nor a floating-point constant.
 static SmallVector<Constant *, 64> getWords(const Constant &Vector,
                                             unsigned Width) {
   const auto *Ty = cast<FixedVectorType>(Vector.getType());
@@ -34,7 +34,7 @@ Value *KGPU::VectorTables::read(IRBuilder<> &B, Constant &Vector,
                                 Value &Index) {
   Module &M = *B.GetInsertBlock()->getModule();
   const bool IsKernel = ProgramKind(M).isKernel();
-  // Shaders have no half constants.
+  // Shaders have no half constant registers.
   const unsigned Bits = Vector.getType()->getScalarSizeInBits(),
                  Width = Bits <= 16 && IsKernel ? 16 : 32;
   Type *Word = B.getIntNTy(Width);
@@ -52,15 +52,15 @@ Value *KGPU::VectorTables::read(IRBuilder<> &B, Constant &Vector,
   }
 
   const unsigned WordsPerElement = divideCeil(Bits, Width);
-  Value *Place = B.CreateMul(B.CreateZExtOrTrunc(&Index, B.getInt32Ty()),
-                             B.getInt32(WordsPerElement));
+  Value *FirstWord = B.CreateMul(B.CreateZExtOrTrunc(&Index, B.getInt32Ty()),
+                                 B.getInt32(WordsPerElement));
   Type *Integer = B.getIntNTy(Bits);
   Value *Element = Constant::getNullValue(Integer);
   for (unsigned N = 0; N != WordsPerElement; ++N) {
     Value *Part = B.CreateLoad(
         Word, B.CreateInBoundsGEP(
                   Table->getValueType(), Table,
-                  {B.getInt32(0), B.CreateAdd(Place, B.getInt32(N))}));
+                  {B.getInt32(0), B.CreateAdd(FirstWord, B.getInt32(N))}));
     Part = B.CreateShl(B.CreateZExtOrTrunc(Part, Integer), N * Width);
     Element = B.CreateOr(Part, Element);
   }

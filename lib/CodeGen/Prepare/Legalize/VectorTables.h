@@ -1,8 +1,9 @@
-//===- VectorTables.h - Constant vectors that are read by an index --------===//
+//===- VectorTables.h - Constant vectors with a dynamic index ---*- C++ -*-===//
 //
-// A vector in registers has to be filled by a move for each element before an
-// index can choose one. Constant data that lies in the constant file, as that
-// of arrays does, can be read there by the same index, and takes no registers:
+// To extract an element of a constant vector in registers with a dynamic index,
+// each element would first have to be moved to a register. An array in the
+// constant file can be read with the same index, and occupies no general
+// registers:
 //
 //   extractelement <8 x i32> <i32 3, i32 1, ...>, i32 %i
 //
@@ -22,10 +23,11 @@ class GlobalVariable;
 
 namespace KGPU {
 
-/// The tables of one module.
+/// The constant arrays of one module that replace vectors.
 class VectorTables {
 public:
-  /// Null if the elements are no numbers.
+  /// Loads element \p Index of \p Vector. Returns null if an element is neither
+  /// an integer nor a floating-point constant.
   Value *read(IRBuilder<> &B, Constant &Vector, Value &Index);
   void clear() { Tables.clear(); }
 
