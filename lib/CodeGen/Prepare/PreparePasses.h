@@ -1,6 +1,6 @@
-//===- PreparePasses.h - The last passes over IR ----------------*- C++ -*-===//
+//===- PreparePasses.h - Passes that prepare IR for selection ---*- C++ -*-===//
 //
-// Each is described at the head of its own file.
+// The last passes over IR. The head of each pass's own file describes it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,11 +15,11 @@ namespace KGPU {
 class KGPUModuleState;
 }
 
-/// Without a target machine, as the registry makes it, the pass takes that of
-/// the code generator's pipeline that it runs in. \p AsksDriver says whether
-/// the driver is to copy anything.
+/// If \p TM is null, as in passes that the registry creates, the pass uses the
+/// target machine of its pipeline. With \p AllowDriverCopies, the driver can
+/// copy buffers, too, and not only the preamble.
 ModulePass *createBufferPreloadPass(KGPUTargetMachine *TM = nullptr,
-                                    bool AsksDriver = true);
+                                    bool AllowDriverCopies = true);
 
 FunctionPass *createLiteralOperandsPass(KGPUTargetMachine &TM);
 
@@ -27,50 +27,50 @@ FunctionPass *createKGPUBreakComplexExprPass();
 
 ModulePass *createBuiltinLocalMemoryPass();
 
-/// Without a state, as the registry makes it, the pass throws away what it
-/// finds.
+/// If \p State is null, as in passes that the registry creates, the pass
+/// discards its results.
 ModulePass *createKGPUCallGraphSCCPass(KGPU::KGPUModuleState *State = nullptr);
 
 namespace KGPU {
 FunctionPass *createKGPUGenMemExpansionPass();
 } // namespace KGPU
 
-/// Marks the functions; the inliner has to follow. \p Registers is how many
-/// vec4 registers each function can rely on.
+/// Marks functions that can't be called, which the inliner then has to remove.
+/// \p Registers is the number of vec4 registers that each function can use.
 ModulePass *createMarkUncallableFunctionsPass(unsigned Registers);
 
-/// Erases functions that are part of all their callers by now, but no other
-/// globals.
+/// Erases functions without callers, but no variables.
 ModulePass *createUncalledFunctionsPass();
 
-/// Replaces what LLVM's passes like to write and the GPU has in another form.
+/// Lowers operations that LLVM's passes create and instruction selection
+/// doesn't support.
 FunctionPass *createNormalizeIRPass();
 
-/// \p Registers is how many vec4 registers the code can rely on.
+/// \p Registers is the number of vec4 registers that the code can use.
 FunctionPass *createKGPUScalarizationPass(unsigned Registers = 48);
 
 ModulePass *createKGPUUndefInitialization();
 
-/// Without a target machine, as the registry makes it, the pass takes that of
-/// the code generator's pipeline that it runs in.
+/// If \p TM is null, as in passes that the registry creates, the pass uses the
+/// target machine of its pipeline.
 ModulePass *createPreamblePromotionPass(KGPUTargetMachine *TM = nullptr);
 
-/// Null unless `PromoteAllLDCUBut` names a number of loads: the copy of each
-/// result into a lane's registers costs what the load saves.
+/// Returns null unless the option `PromoteAllLDCUBut` allows some loads:
+/// copying the result to general registers costs as much as the load saves.
 FunctionPass *createUniformLoadsPass();
 
 FunctionPass *createKGPUCodeGenPreparePass();
 
 FunctionPass *createConvertMetadataPass();
 
-/// Marks the accesses that never lie in front of the place that a kernel's
-/// argument leads to. Finds most of them while remainders and conditions are
-/// still whole.
+/// Marks accesses that are never below the address in an argument of a kernel.
+/// Finds most of them before remainders and conditions are lowered.
 FunctionPass *createUnsignedOffsetsPass();
 
 FunctionPass *createKGPUISelPreparePass();
 
-/// Options and logs call the pass KGPUOptimize.
+/// Creates the pass in StrengthReduction.cpp, which options and logs call
+/// KGPUOptimize.
 FunctionPass *createKGPUOptimizePass();
 
 FunctionPass *createKGPUI64EmulatePass();

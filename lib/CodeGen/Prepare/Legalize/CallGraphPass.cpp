@@ -1,14 +1,15 @@
-//===- CallGraphPass.cpp - Which kernels reach which functions ------------===//
+//===- CallGraphPass.cpp - Record which kernels call which functions ------===//
 //
-// Machine passes work on one function at a time, but what a callee needs shows
-// in the records of the kernels that call it. This pass walks the call graph
-// from the leaves up, before selection, and tells the module's state
+// Machine passes run on one function at a time, but kernels have to provide
+// what their callees need. This pass traverses the call graph bottom-up before
+// instruction selection, and records in the module's state
 //
-// - an order in which every function comes after those that it calls,
-// - the kernels that reach each function, and how deep calls go below a kernel,
-// - properties that a kernel has because of intrinsics somewhere below it.
+// - the kernels that call each function, directly or not, and the depth of the
+//   calls below each kernel,
+// - properties of a kernel that result from intrinsics in its callees.
 //
-// Recursion was refused long before.
+// It also sorts the functions of the module, so that each follows its callees.
+// Recursion has been diagnosed before.
 //
 //===----------------------------------------------------------------------===//
 
@@ -36,7 +37,8 @@ using namespace llvm::KGPU;
 
 namespace {
 
-/// Intrinsics whose use below a kernel shows at the kernel.
+/// Kinds of intrinsics that are recorded for a kernel if it or its callees use
+/// them.
 enum IntrinsicUse : uint8_t {
   UsesDeviceQueue = 1,
   UsesExtraLocalMemory = 2,
@@ -94,7 +96,7 @@ bool KGPUCallGraphSCCPass::runOnModule(Module &M) {
   CallGraph &Graph = getAnalysis<CallGraphWrapperPass>().getCallGraph();
   bool HasCalls = false, HasEntry = false;
   std::vector<Function *> Order;
-  // Everything that can be called from outside hangs below this node.
+  // All functions that can be called from outside are callees of this node.
   for (auto SCC = scc_begin(Graph.getExternalCallingNode()); !SCC.isAtEnd();
        ++SCC) {
     const CallGraphNode &Node = *SCC->front();
@@ -108,13 +110,14 @@ bool KGPUCallGraphSCCPass::runOnModule(Module &M) {
     if (IsKernel)
       HasCalls |= State->Functions.getFunctionMaxCallDepth(*F) != 0;
   }
-  // Callers want to know what their callees do.
+  // Callees are compiled first, since their callers use what is recorded then.
   for (Function *F : Order) {
     F->removeFromParent();
     M.getFunctionList().push_back(F);
   }
   State->HasCalls = HasCalls;
-  // Functions without a kernel cannot know what their callers use.
+  // Without a kernel in the module, the stack pointer of the callers is
+  // unknown.
   if (HasCalls || !HasEntry)
     State->Functions.shareStackPointer();
   Attrs.clear();
@@ -192,7 +195,7 @@ void KGPUCallGraphSCCPass::recordRequiredGroupSize(const Function &Kernel) {
   const bool MayTakeTurns = !State->CompileOpts.Program.isKernel();
   State->Functions.set_function_attribute(&Kernel, FuncWorkGroupSize,
                                           int(*Size));
-  // Such kernels run in double waves where the chip has a choice.
+  // Such kernels run in double waves on chips that support both sizes.
   const bool IsDouble =
       getAttributeWord(Kernel).getAcc16Mode() == AttributeWord::Acc16On &&
       !getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE);
@@ -202,7 +205,7 @@ void KGPUCallGraphSCCPass::recordRequiredGroupSize(const Function &Kernel) {
                    : getThreadGPRLimit(*Size, MayTakeTurns)));
 }
 
-/// Everything below \p Callee is reached by \p Kernel.
+/// Records that \p Kernel calls \p Callee and all its callees.
 void KGPUCallGraphSCCPass::recordCallingKernel(const CallGraphNode &Callee,
                                                const Function &Kernel) {
   SmallVector<const CallGraphNode *, 8> Stack{&Callee};
@@ -228,7 +231,7 @@ void KGPUCallGraphSCCPass::recordKernel(Function &Kernel,
     State->Functions.note(Kernel, FuncUsesExtraLM);
   if (Attr.Uses & (UsesLocalLinearId | UsesFiberId))
     State->UsesLocalLinearId = true;
-  // Limits the registers of all functions below, which are compiled first.
+  // Limits the registers of the callees, too, which are compiled first.
   if (Attr.Uses & UsesBarrier)
     State->Functions.note(Kernel, FuncHasBarrier);
   if (Attr.Uses & UsesConstantLoads)

@@ -1,4 +1,4 @@
-//===- GenericMemory.cpp - Expand loads through generic pointers ----------===//
+//===- GenericMemory.cpp - Expand generic loads and atomic operations -----===//
 //
 // For chips whose loads and atomic instructions don't support generic
 // addresses. Each such access compares its address with the bounds of local and
@@ -92,9 +92,8 @@ Value *KGPUGenMemExpansion::isInside(const AddressRange &Range,
   return B.CreateAnd(IsBelowEnd, B.CreateICmpUGE(Address, Range.Base));
 }
 
-/// Clones \p Access to the end of \p Block, with a pointer to \p Space. The
-/// addresses of global memory have no range, since they are also the generic
-/// ones.
+/// Clones \p Access to the end of \p Block, with a pointer to \p Space. For
+/// global memory, whose addresses are the generic ones, \p Range is null.
 Instruction *KGPUGenMemExpansion::cloneFor(Instruction &Access,
                                            AddressSpace Space,
                                            const AddressRange *Range,

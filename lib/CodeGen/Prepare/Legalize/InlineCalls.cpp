@@ -1,11 +1,14 @@
-//===- InlineCalls.cpp - Functions that can't be called -------------------===//
+//===- InlineCalls.cpp - Mark functions that have to be inlined -----------===//
 //
-// Calls pass arguments and results in registers that the convention names. When
-// a large work-group leaves fewer than these, a result is too long, or an
-// integer has a width that the convention doesn't know, the functions become
-// part of their callers. So do those that use the inputs and outputs of a
-// shader, or ask for the number of their lane where only the entry function can
-// find it.
+// Calls pass arguments and results in the registers of a calling convention.
+// The inliner has to remove a function for which that is impossible:
+//
+// - A large work-group leaves fewer registers than the convention needs.
+// - The result is too large, or an integer has a width that the convention
+//   doesn't support.
+// - It uses inputs or outputs of a shader, for which only the entry function
+//   has registers.
+// - It needs the ID of its lane, and only the entry function can compute that.
 //
 //===----------------------------------------------------------------------===//
 
@@ -42,29 +45,28 @@ private:
 
 char MarkUncallableFunctions::ID;
 INITIALIZE_PASS(MarkUncallableFunctions, "kgpu-mark-uncallable-functions",
-                "Mark functions that too few registers are left for", false,
-                false)
+                "Mark functions that have to be inlined", false, false)
 
 ModulePass *llvm::createMarkUncallableFunctionsPass(unsigned Registers) {
   return new MarkUncallableFunctions(Registers);
 }
 
-/// Nobody says which registers such integers take.
-static bool hasOddWidth(const Type *T) {
+/// Whether \p T has integers for which the calling convention has no registers.
+static bool hasUnsupportedWidth(const Type *T) {
   const Type *Element = T->getScalarType();
   return KGPU::isOddInteger(Element) ||
          (Element->isIntegerTy() && Element->getIntegerBitWidth() > 64);
 }
 
-/// Arguments end below the fourth register, and a function needs some for
-/// itself. Results start in the second one.
+/// Whether the calling convention supports \p F with \p Registers vec4
+/// registers. Arguments may use up to r5, and results start in r1.
 static bool isCallable(const Function &F, unsigned Registers) {
-  constexpr unsigned Least = 6, BelowResults = 2;
-  if (Registers < Least)
+  constexpr unsigned MinRegisters = 6, BelowResults = 2;
+  if (Registers < MinRegisters)
     return false;
   Type *Result = F.getReturnType();
-  if (hasOddWidth(Result) || any_of(F.args(), [](const Argument &A) {
-        return hasOddWidth(A.getType());
+  if (hasUnsupportedWidth(Result) || any_of(F.args(), [](const Argument &A) {
+        return hasUnsupportedWidth(A.getType());
       }))
     return false;
   if (Result->isVoidTy())
@@ -77,7 +79,7 @@ static bool isCallable(const Function &F, unsigned Registers) {
          Layout.getTypeAllocSize(Result) <= 16 * (Registers - BelowResults);
 }
 
-/// The inputs and outputs of a shader.
+/// Finds the inputs and outputs of a shader.
 static SmallPtrSet<const Value *, 16> findStageGlobals(const Module &M) {
   SmallPtrSet<const Value *, 16> Found;
   for (const char *Name : {"kgpu.symbols.input", "kgpu.symbols.output"})
@@ -89,11 +91,11 @@ static SmallPtrSet<const Value *, 16> findStageGlobals(const Module &M) {
   return Found;
 }
 
-/// What tells lanes their numbers. Where the hardware doesn't know them,
-/// vertices and pixels count themselves while all are together: in the entry
-/// function.
-static void addLaneNumbers(const Module &M,
-                           SmallPtrSetImpl<const Value *> &Globals) {
+/// Adds the intrinsics that need the ID of their lane. On chips without such an
+/// ID, vertex and pixel shaders count their lanes before these diverge: in the
+/// entry function.
+static void addLaneIDUses(const Module &M,
+                          SmallPtrSetImpl<const Value *> &Globals) {
   if (getTargetFeatureFlag(KF_HAS_FIBER_ID) || ProgramKind(M).isCompute())
     return;
   for (const Function &F : M)
@@ -119,7 +121,8 @@ static bool usesAny(const Function &F,
   });
 }
 
-/// Adds the functions that use \p Globals, or call one that does.
+/// Adds the functions that use \p Globals, directly or in functions that they
+/// call.
 static void addUsers(const Module &M, SmallPtrSetImpl<const Value *> &Globals) {
   for (size_t Before = 0; Before != Globals.size();) {
     Before = Globals.size();
@@ -130,9 +133,9 @@ static void addUsers(const Module &M, SmallPtrSetImpl<const Value *> &Globals) {
 }
 
 bool MarkUncallableFunctions::runOnModule(Module &M) {
-  // Their registers are those of the entry function.
+  // Only the entry function has registers for inputs and outputs.
   auto StageGlobals = findStageGlobals(M);
-  addLaneNumbers(M, StageGlobals);
+  addLaneIDUses(M, StageGlobals);
   addUsers(M, StageGlobals);
   bool Changed = false;
   for (Function &F : M) {

@@ -31,7 +31,7 @@ INITIALIZE_PASS(LocalAddrAlloc, "kgpu-local-addr-alloc",
 
 FunctionPass *llvm::createKGPULocalAddrAlloc() { return new LocalAddrAlloc; }
 
-// Accesses of up to four registers are always aligned.
+// The alignment of an access of four registers, the largest one.
 static constexpr unsigned MinAlignment = 16;
 
 /// Adds the kernels that use \p V, also in functions that they call.
@@ -150,8 +150,8 @@ static bool mayNeedMore(const KGPUTargetMachine &TM, const Function &Kernel,
          });
 }
 
-/// Marks the functions whose local memory is in scratch memory. Kernels that
-/// call the same function have to be the same in that.
+/// Marks the functions whose local memory is in scratch memory: if a kernel
+/// needs that, so do all kernels that call one of its callees.
 static void findScratchUsers(const KGPUTargetMachine &TM, Module &M,
                              uint64_t Size) {
   EquivalenceClasses<const Function *> Components;
