@@ -91,7 +91,7 @@ static Optional<unsigned> findSlot(Module &M) {
   return IsFree ? Optional<unsigned>(First) : None;
 }
 
-bool KGPU::hasOwnBuffer(Module &M) { return findSlot(M).hasValue(); }
+bool KGPU::hasEmbeddedBuffer(Module &M) { return findSlot(M).hasValue(); }
 
 /// Loads the word at \p Pointer, a byte offset from word \p First of the buffer
 /// in \p Slot.
@@ -132,7 +132,7 @@ static Value *readWord(IRBuilder<> &B, Type &T, Value *Pointer, unsigned First,
   return Result;
 }
 
-bool KGPU::moveToOwnBuffer(GlobalVariable &G) {
+bool KGPU::moveToEmbeddedBuffer(GlobalVariable &G) {
   Module &M = *G.getParent();
   RegisterReads Reads;
   const Optional<unsigned> Slot = findSlot(M);

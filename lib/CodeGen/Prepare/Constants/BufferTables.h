@@ -16,11 +16,11 @@ class Module;
 namespace KGPU {
 
 /// Whether the program object can contain such a buffer.
-bool hasOwnBuffer(Module &M);
+bool hasEmbeddedBuffer(Module &M);
 
 /// Moves \p G to the buffer. Returns false if there can be none, or if \p G has
 /// other uses than loads of single words.
-bool moveToOwnBuffer(GlobalVariable &G);
+bool moveToEmbeddedBuffer(GlobalVariable &G);
 
 } // namespace KGPU
 } // namespace llvm

@@ -328,7 +328,7 @@ void DataPlacement::placeGlobal(GlobalVariable &G) {
   if (G.use_empty() || PreambleConstants.count(&G) || !isData(G, IsKernel))
     return;
   if (!IsKernel && isTable(G)) {
-    expandCopies(G, fitsIntoFile(G) || hasOwnBuffer(M));
+    expandCopies(G, fitsIntoFile(G) || hasEmbeddedBuffer(M));
     G.removeDeadConstantUsers();
     if (removeDeadAddresses(G))
       return;
@@ -339,6 +339,6 @@ void DataPlacement::placeGlobal(GlobalVariable &G) {
     return;
   if (IsKernel)
     placeInMemory(G);
-  else if (!moveToOwnBuffer(G))
+  else if (!moveToEmbeddedBuffer(G))
     copyToStack(G);
 }

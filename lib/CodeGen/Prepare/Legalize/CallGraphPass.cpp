@@ -192,7 +192,7 @@ void KGPUCallGraphSCCPass::recordRequiredGroupSize(const Function &Kernel) {
   const Optional<unsigned> Size = getRequiredGroupSize(Kernel);
   if (!Size)
     return;
-  const bool MayTakeTurns = !State->CompileOpts.Program.isKernel();
+  const bool AllowReuse = !State->CompileOpts.Program.isKernel();
   State->Functions.set_function_attribute(&Kernel, FuncWorkGroupSize,
                                           int(*Size));
   // Such kernels run in double waves on chips that support both sizes.
@@ -202,7 +202,7 @@ void KGPUCallGraphSCCPass::recordRequiredGroupSize(const Function &Kernel) {
   State->Functions.set_function_attribute(
       &Kernel, FuncRegPerItem,
       int(IsDouble ? getGPRLimitInWaves(*Size, Wavesize_Double)
-                   : getThreadGPRLimit(*Size, MayTakeTurns)));
+                   : getThreadGPRLimit(*Size, AllowReuse)));
 }
 
 /// Records that \p Kernel calls \p Callee and all its callees.

@@ -4,10 +4,10 @@
 // Instructions that would delay the preamble can follow it in a locked block,
 // which the first wave executes while the other waves wait for the lock:
 //
-//   head:      br (one lane of the dispatch), preamble, lock
+//   head:      only the first wave: br (one lane), preamble, lock
 //   preamble:  store results, done = 0
 //   lock:      acquire; br (done == 0), choice, unlock
-//   choice:    br (one lane of the wave), locked, unlock
+//   choice:    br (one lane), locked, unlock
 //   locked:    store results, done = 1
 //   unlock:    release
 //   body:      read results

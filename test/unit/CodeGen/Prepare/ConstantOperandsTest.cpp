@@ -1,4 +1,4 @@
-//===- ConstantOperandsTest.cpp - Expressions with shared parts -----------===//
+//===- ConstantOperandsTest.cpp - Expand shared constant expressions once -===//
 
 #include "CodeGen/Prepare/Constants/ConstantOperands.h"
 #include "llvm/IR/Constants.h"
@@ -9,8 +9,9 @@
 
 using namespace llvm;
 
-/// Stored modules may have a hash of an address as one constant.
-TEST(ConstantOperands, ComputesSharedPartsOnce) {
+/// A hash of an address is a constant expression, in which each step uses the
+/// previous one twice.
+TEST(ConstantOperands, ExpandsSharedOperandsOnce) {
   constexpr unsigned Steps = 64;
   LLVMContext Context;
   Module M("", Context);

@@ -1,6 +1,6 @@
-//===- InterpretedIR.h - IR that runs in the interpreter --------*- C++ -*-===//
+//===- InterpretedIR.h - Execute IR in the interpreter ----------*- C++ -*-===//
 //
-// Tests of passes compute a function as it is written and as passes leave it.
+// Tests of passes compare the results of a function before and after the pass.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,7 +21,7 @@
 
 namespace llvm {
 
-/// The function i64 @f(i64, i64) of a module, after some passes.
+/// Executes the function i64 @f(i64, i64) of a module after some passes.
 class InterpretedIR {
 public:
   InterpretedIR(const std::string &Text, ArrayRef<Pass *> ToRun = {}) {
@@ -57,7 +57,7 @@ private:
     return M;
   }
 
-  /// Gives those intrinsics a body that the interpreter does not know.
+  /// Defines a body for an intrinsic, which the interpreter doesn't support.
   static void defineIntrinsic(Function &F, unsigned Id) {
     IRBuilder<> B(BasicBlock::Create(F.getContext(), "", &F));
     SmallVector<Value *, 4> Args;
@@ -75,7 +75,8 @@ private:
     F.setAttributes(AttributeList());
   }
 
-  /// Puts a vector together or loads a part of one, whatever its type.
+  /// Emits the intrinsics that build a vector of type \p T, or load an element
+  /// of type \p T.
   static Value *emitVectorAccess(IRBuilder<> &B, Type *T,
                                  ArrayRef<Value *> Args) {
     if (!T->isVectorTy())

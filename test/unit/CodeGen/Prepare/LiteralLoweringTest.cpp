@@ -1,4 +1,4 @@
-//===- LiteralLoweringTest.cpp - Who gets which constant registers --------===//
+//===- LiteralLoweringTest.cpp - Allocation of constant registers ---------===//
 
 #include "CodeGen/Prepare/Constants/LiteralLowering.h"
 #include "../Target/TargetFixture.h"
@@ -34,8 +34,9 @@ struct LiteralLoweringTest : TargetFixture {
     EXPECT_FALSE(verifyModule(*Parsed, &errs()));
   }
 
-  /// "space: count first bits" of a table; by reference it has no bits.
-  std::string place(StringRef Name) {
+  /// Describes where table \p Name is: "address space: count, first register,
+  /// bits of an element". The bits are 0 if only the address is in registers.
+  std::string getLocation(StringRef Name) {
     const GlobalVariable *G = Parsed->getNamedGlobal(Name);
     for (auto I = TM->Records.getPromotedConstantsBegin(),
               E = TM->Records.getPromotedConstantsEnd();
@@ -50,8 +51,8 @@ struct LiteralLoweringTest : TargetFixture {
 };
 } // namespace
 
-// The fixture has the 64-bit form: an address takes two registers.
-TEST_F(LiteralLoweringTest, TablesMoveIntoRegistersIfAllTheirReadsCan) {
+// The fixture compiles for 64-bit pointers: an address occupies two registers.
+TEST_F(LiteralLoweringTest, PromotesTablesIfAllUsesAreLoads) {
   run(R"(
     @words = internal addrspace(2) constant [4 x <2 x float>] zeroinitializer
     @halves = internal addrspace(2) constant [5 x i16] zeroinitializer
@@ -83,24 +84,24 @@ TEST_F(LiteralLoweringTest, TablesMoveIntoRegistersIfAllTheirReadsCan) {
     !opencl.kernels = !{!0}
     !0 = !{void (i32, i1, i32 addrspace(2)* addrspace(1)*)* @k})");
 
-  // Nine tables that are used have a slot of four registers each, whether they
-  // need it or not.
+  // Four registers are reserved for the address of each of the nine tables in
+  // use, even if it isn't needed.
   EXPECT_EQ(TM->Constants.getFirstArgument(), 80u + 4 * 9);
   // The arguments end at 123.
-  EXPECT_EQ(place("words"), "6: 8 124 32");
-  EXPECT_EQ(place("halves"), "6: 5 264 16");
-  EXPECT_EQ(place("read"), "6: 1 135 32");
-  EXPECT_EQ(place("bytes"), "2: 2 80 0");
-  EXPECT_EQ(place("large"), "2: 2 84 0");
-  EXPECT_EQ(place("leaked"), "2: 2 88 0");
-  EXPECT_EQ(place("mixed"), "2: 2 92 0");
-  EXPECT_EQ(place("met"), "2: 2 96 0");
-  EXPECT_EQ(place("written"), "1: 2 100 0");
-  EXPECT_EQ(place("unused"), "");
+  EXPECT_EQ(getLocation("words"), "6: 8 124 32");
+  EXPECT_EQ(getLocation("halves"), "6: 5 264 16");
+  EXPECT_EQ(getLocation("read"), "6: 1 135 32");
+  EXPECT_EQ(getLocation("bytes"), "2: 2 80 0");
+  EXPECT_EQ(getLocation("large"), "2: 2 84 0");
+  EXPECT_EQ(getLocation("leaked"), "2: 2 88 0");
+  EXPECT_EQ(getLocation("mixed"), "2: 2 92 0");
+  EXPECT_EQ(getLocation("met"), "2: 2 96 0");
+  EXPECT_EQ(getLocation("written"), "1: 2 100 0");
+  EXPECT_EQ(getLocation("unused"), "");
 }
 
-// Kernels share the room behind their arguments.
-TEST_F(LiteralLoweringTest, ConstantArgumentsBringTheirData) {
+// Kernels use the same registers after their arguments.
+TEST_F(LiteralLoweringTest, PromotesDataBehindArguments) {
   run(R"(
     define i32 @a(i32 addrspace(2)* %p, i32 addrspace(2)* %q, i32 %i) {
       %x = getelementptr i32, i32 addrspace(2)* %p, i32 %i
@@ -121,22 +122,22 @@ TEST_F(LiteralLoweringTest, ConstantArgumentsBringTheirData) {
     !3 = !{i32 (i32 addrspace(2)*)* @b, !5}
     !4 = !{i32 0, i32 2400, i32 1, i32 2000}
     !5 = !{i32 0, i32 2000})");
-  const auto Place = [this](unsigned Serial) {
+  const auto getBase = [this](unsigned Serial) {
     ArgVal Record;
     EXPECT_TRUE(TM->Globals.getEntryFromConstArgMap(Serial, Record));
     return Record.Promoted ? int(Record.ConstantBase) : -1;
   };
-  EXPECT_EQ(Place(0), 96);
-  EXPECT_EQ(Place(1), -1) << "does not fit behind the first";
-  EXPECT_EQ(Place(3), 96);
+  EXPECT_EQ(getBase(0), 96);
+  EXPECT_EQ(getBase(1), -1) << "does not fit after the first";
+  EXPECT_EQ(getBase(3), 96);
   const auto &Load = cast<LoadInst>(
       *Parsed->getFunction("b")->getEntryBlock().getFirstNonPHI());
   EXPECT_EQ(Load.getPointerAddressSpace(), CONSTANT_FILE_ADDR_SPACE);
   EXPECT_TRUE(Load.getMetadata("promote.to.buffer"));
 }
 
-// Behind the arguments, which end at 89. Halves share a component.
-TEST_F(LiteralLoweringTest, LiteralsThatNoInstructionHoldsGetRegisters) {
+// After the arguments, which end at 89. Two halves occupy one component.
+TEST_F(LiteralLoweringTest, PromotesLiteralsThatAreNoImmediates) {
   run(R"(
     define float @k(float %x, half %h, i32 %i, i32 addrspace(1)* %p) {
       %a = fmul float %x, 3.0
@@ -169,8 +170,8 @@ TEST_F(LiteralLoweringTest, LiteralsThatNoInstructionHoldsGetRegisters) {
             "half 0xH4200 at 188; half 0xH4700 at 189; i32 1000 at 95; ");
 }
 
-// More literals than the file has room for: those left over stay numbers.
-TEST_F(LiteralLoweringTest, LiteralsEndWithTheFile) {
+// There are more literals than constant registers: the others remain constants.
+TEST_F(LiteralLoweringTest, KeepsLiteralsIfAllRegistersAreUsed) {
   std::string Text = "define half @k(float %x0, half %h) {\n";
   raw_string_ostream OS(Text);
   constexpr unsigned Count = 5000;

@@ -1,4 +1,4 @@
-//===- ScalarizeTest.cpp - Elements compute as vectors do -----------------===//
+//===- ScalarizeTest.cpp - Scalarized functions compute the same ----------===//
 
 #include "CodeGen/Prepare/PreparePasses.h"
 #include "InterpretedIR.h"
@@ -7,8 +7,9 @@
 
 using namespace llvm;
 
-/// The text computes %r, a vector of \p Type, from %a and %b of that type and
-/// from the index %i, which is 0 to 3.
+/// Compares the results of \p Body before and after scalarisation. It computes
+/// %r, a vector of \p Type, from %a and %b of that type and from the index %i,
+/// which is 0 to 3.
 static void compare(const std::string &Type, const std::string &Body) {
   const std::string Text =
       "define i64 @f(i64 %x, i64 %y) {\n"
@@ -42,7 +43,7 @@ static void compare(const std::string &Type, const std::string &Body) {
   for (Instruction &I : instructions(Split.getFunction()))
     EXPECT_FALSE(I.getType()->isVectorTy() && !isa<CallInst>(I) &&
                  !isa<BitCastInst>(I) && !isa<InsertElementInst>(I))
-        << "A vector is computed whole\n"
+        << "Not split\n"
         << Text;
   std::mt19937_64 Random(7);
   for (int N = 0; N < 50; ++N) {
@@ -79,8 +80,8 @@ TEST(Scalarize, IndexedElementsOf64Bits) {
                        "%r = insertelement <2 x i64> %b, i64 %e, i32 %k");
 }
 
-// The loop's second PHI node takes the first as it was a turn before; one block
-// comes in twice.
+// The second PHI of the loop has the value of the first one in the previous
+// iteration. In the last block, a predecessor has two edges.
 TEST(Scalarize, PhiNodes) {
   compare("<4 x i32>", R"(
     br label %loop
