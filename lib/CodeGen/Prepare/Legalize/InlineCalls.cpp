@@ -1,7 +1,7 @@
 //===- InlineCalls.cpp - Mark functions that have to be inlined -----------===//
 //
-// Calls pass arguments and results in the registers of a calling convention.
-// The inliner has to remove a function for which that is impossible:
+// Calls pass arguments and results in the registers of a calling convention. A
+// function has to be inlined instead if that is impossible:
 //
 // - A large work-group leaves fewer registers than the convention needs.
 // - The result is too large, or an integer has a width that the convention

@@ -1,4 +1,4 @@
-//===- VectorTables.cpp - Constant vectors with a dynamic index -----------===//
+//===- VectorTables.cpp - Put indexed constant vectors into tables --------===//
 
 #include "CodeGen/Prepare/Legalize/VectorTables.h"
 #include "Chip/ProgramKind.h"

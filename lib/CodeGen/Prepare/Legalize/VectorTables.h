@@ -1,4 +1,4 @@
-//===- VectorTables.h - Constant vectors with a dynamic index ---*- C++ -*-===//
+//===- VectorTables.h - Put indexed constant vectors into tables ----------===//
 //
 // To extract an element of a constant vector in registers with a dynamic index,
 // each element would first have to be moved to a register. An array in the

@@ -1,4 +1,4 @@
-//===- BoundResources.cpp - Buffers that are known to be bound ------------===//
+//===- BoundResources.cpp - Find buffers that are always bound ------------===//
 
 #include "CodeGen/Prepare/Preamble/BoundResources.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"

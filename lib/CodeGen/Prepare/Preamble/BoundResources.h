@@ -1,4 +1,4 @@
-//===- BoundResources.h - Buffers that are known to be bound ----*- C++ -*-===//
+//===- BoundResources.h - Find buffers that are always bound ----*- C++ -*-===//
 //
 // The driver may leave a buffer unbound if the shader only reads it under a
 // condition. Loads of such a buffer must not be hoisted above the condition, in
