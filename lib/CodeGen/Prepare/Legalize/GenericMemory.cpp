@@ -1,9 +1,9 @@
 //===- GenericMemory.cpp - Expand generic loads and atomic operations -----===//
 //
 // For chips whose loads and atomic instructions don't support generic
-// addresses. Each such access compares its address with the bounds of local and
-// private memory, and branches to an access of one address space. The hardware
-// handles stores.
+// addresses. Each `load` and `atomicrmw` compares its address with the bounds
+// of local and private memory, and branches to an access of one address space.
+// The hardware handles stores.
 //
 //   %v = load i32, i32 addrspace(4)* %p
 //
