@@ -1,4 +1,4 @@
-//===- Assembler.cpp - Assembly text as instruction words -----------------===//
+//===- Assembler.cpp - Assemble text to instruction words -----------------===//
 
 #include "Assembly/Assembler.h"
 #include "Assembly/Check/AsmAnalyzer.h"
@@ -35,8 +35,8 @@ llvm::KGPU::Asm::encode_instructions(const ShaderObject &Object) {
   for (const ShaderInstruction &I : Object.Instructions) {
     uint64_t Word = I.Word;
     if (!I.Target.empty()) {
-      const uint64_t Distance = Object.Labels.lookup(I.Target) - Words.size();
-      CInstrIsaFLOW::Target.set(Word, uint32_t(Distance));
+      const uint64_t Offset = Object.Labels.lookup(I.Target) - Words.size();
+      CInstrIsaFLOW::Target.set(Word, uint32_t(Offset));
     }
     Words.push_back(Word);
   }

@@ -1,8 +1,7 @@
-//===- Assembler.h - Assembly text as instruction words ---------*- C++ -*-===//
+//===- Assembler.h - Assemble text to instruction words ---------*- C++ -*-===//
 //
-// The language is that of the disassembler, with labels, comments and
-// declarations. A text either becomes an object without errors or gives
-// diagnostics:
+// The syntax is that of the disassembler's output, with labels, comments and
+// declarations in addition. The output has either an object or errors:
 //
 //   const Output Result = assemble("add.f r0.x, r1.x, (1.0);", Options());
 //   if (Result.Object)
@@ -22,52 +21,54 @@ namespace Asm {
 struct OpcodeAttrs;
 
 struct AnalyzerOptions {
-  /// Mistakes with these codes only give a warning, if they can be ignored.
+  /// Errors with these codes become warnings where the statement can still be
+  /// encoded.
   DiagnosticSet TreatAsWarning = getDefaultWarnings();
-  /// An EncodingGeneration. Without it the text may declare one.
+  /// An EncodingGeneration. If not set, a declaration in the text may select
+  /// one; the default is Mk4.
   Optional<unsigned> Architecture;
   bool AllowRawInstructions = false;
 };
 
 struct Options {
-  std::string SourceName; ///< that messages begin with
+  std::string SourceName; ///< The prefix of printed diagnostics.
   AnalyzerOptions Analyzer;
 };
 
 struct ShaderInstruction {
-  const OpcodeAttrs *Operation = nullptr; ///< null for a declaration
-  uint64_t Word = 0; ///< without the target if that is a label
+  /// Null while a declaration is checked.
+  const OpcodeAttrs *Operation = nullptr;
+  uint64_t Word = 0; ///< Without the branch offset if Target is set.
   StringRef Target;
 };
 
-/// A text without errors.
+/// The result of assembling a text without errors.
 struct ShaderObject {
-  /// The instruction behind each label.
+  /// The index of the instruction after each label.
   StringMap<uint64_t> Labels;
   std::vector<ShaderInstruction> Instructions;
-  /// An EncodingGeneration: the one that holds at the end of the text.
+  /// The EncodingGeneration at the end of the text.
   unsigned Generation = 0;
   ShaderRecords Records;
   KGPUShaderStats InstructionCounts = {};
   unsigned KillCount = 0;
-  /// How many words the program has up to its first end.
+  /// The number of instructions up to the first "end", or all if there is none.
   unsigned EndOfMain = 0;
 };
 
-/// The text must outlive its output.
+/// Refers to the text, which must outlive it.
 struct Output {
   std::string SourceName;
   StringRef Text;
-  std::vector<DiagnosticValue> Diagnostics; ///< errors before warnings
+  std::vector<DiagnosticValue> Diagnostics; ///< Errors, then warnings.
   Optional<ShaderObject> Object;
 
-  /// Prints all diagnostics.
   void print(raw_ostream &OS) const;
 };
 
 Output assemble(StringRef Text, const Options &Options);
 
-/// One word per instruction.
+/// Returns one word per instruction, with branch offsets resolved.
 std::vector<uint64_t> encode_instructions(const ShaderObject &Object);
 
 } // namespace Asm

@@ -1,4 +1,4 @@
-//===- Diagnostics.cpp - What the assembler says of a text ----------------===//
+//===- Diagnostics.cpp - Errors and warnings of the assembler -------------===//
 
 #include "Assembly/Diagnostics.h"
 #include "Support/Recovery.h"
@@ -53,7 +53,8 @@ llvm::KGPU::Asm::makeDiagnostic(TextSpan Span, DiagnosticType Type,
 void DiagnosticValue::pretty_print(raw_ostream &OS, StringRef Text,
                                    StringRef SourceName) const {
   const StringRef Before = Text.take_front(Span.Offset);
-  const size_t LineStart = Before.rfind('\n') + 1; // 0 in the first line
+  // npos + 1 is 0, for the first line.
+  const size_t LineStart = Before.rfind('\n') + 1;
   const StringRef Line = Text.drop_front(LineStart).split('\n').first;
   OS << SourceName << ':' << Before.count('\n') + 1 << ' ' << Message << '\n';
   const size_t Length = std::max<size_t>(Span.Length, 1);

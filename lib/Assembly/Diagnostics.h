@@ -1,6 +1,6 @@
-//===- Diagnostics.h - What the assembler says of a text --------*- C++ -*-===//
+//===- Diagnostics.h - Errors and warnings of the assembler -----*- C++ -*-===//
 //
-// tables/diagnostics.txt holds every text with its code.
+// Their texts and codes are in tables/diagnostics.txt.
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,13 +19,13 @@ class raw_ostream;
 namespace KGPU {
 namespace Asm {
 
-/// A part of the text, in bytes.
+/// A range of the text, in bytes.
 struct TextSpan {
   uint32_t Offset = 0;
   uint32_t Length = 0;
 
   uint32_t end() const { return Offset + Length; }
-  /// Widens the span so that it covers the other one, too.
+  /// Extends the span to cover \p Other, and everything in between.
   void extend(TextSpan Other);
 };
 
@@ -33,14 +33,14 @@ struct TextSpan {
 #include "AssemblerDiagnostics.inc"
 #undef GET_DIAGNOSTIC_CODES
 
-/// A text with its code. "{0}" stands for the first argument, "{op}" for the
-/// name of the operation.
+/// The format of a diagnostic. "{0}" is replaced with the first argument,
+/// "{op}" with the name of the operation.
 struct Message {
   Diagnostic Code;
   const char *Text;
 };
 
-/// All messages by name.
+/// One Message for each format, by name.
 namespace Messages {
 #define GET_MESSAGES
 #include "AssemblerDiagnostics.inc"
@@ -49,7 +49,7 @@ namespace Messages {
 
 using DiagnosticSet = std::bitset<NumDiagnostics>;
 
-/// The codes that do not keep a text from being assembled.
+/// Returns the codes that are warnings by default.
 DiagnosticSet getDefaultWarnings();
 
 enum class DiagnosticType { Error, Warning };
@@ -57,16 +57,15 @@ enum class DiagnosticType { Error, Warning };
 struct DiagnosticValue {
   TextSpan Span;
   DiagnosticType Type = DiagnosticType::Error;
-  std::string Message; ///< with its kind and code
+  std::string Message; ///< Begins with the type and the code.
   std::vector<std::string> Notes;
 
-  /// Prints the message, the line of \p Text that it is about with a marker
-  /// below, and the notes.
+  /// Prints the message, the source line with a marker below, and the notes.
   void pretty_print(raw_ostream &OS, StringRef Text,
                     StringRef SourceName) const;
 };
 
-/// Arguments of messages as texts.
+/// Conversions of message arguments to strings.
 inline std::string toText(StringRef Text) { return Text.str(); }
 inline std::string toText(const char *Text) { return Text; }
 inline std::string toText(char Character) { return {Character}; }

@@ -1,4 +1,4 @@
-//===- Disassembler.cpp - Instruction words as assembly text --------------===//
+//===- Disassembler.cpp - Disassemble instruction words -------------------===//
 
 #include "Disassembler/Disassembler.h"
 #include "Disassembler/InstructionText.h"
@@ -15,8 +15,9 @@ namespace {
 
 #include "AssemblyText.inc"
 
-/// Whether source 1 of a texture instruction is a constant register. Those have
-/// longer numbers than others, which go on where modifiers would stand.
+/// Whether source 1 of a texture instruction is a constant register. Its number
+/// has more bits than a general register's, which overlap those of the
+/// modifiers.
 bool hasConstantTexel(uint64_t Word) {
   using F = CInstrIsaTEX;
   const bool HasDescriptors = F::Src2En.get(Word) && F::Bindless.get(Word);
@@ -33,7 +34,7 @@ uint64_t dropConstantTexel(uint64_t Word) {
 class Writer {
 public:
   Writer(uint64_t Word, unsigned Generation, raw_ostream &OS)
-      : Word(dropConstantTexel(Word)), Whole(Word), Generation(Generation),
+      : Word(dropConstantTexel(Word)), FullWord(Word), Generation(Generation),
         OS(OS) {}
 
   void writeInstruction();
@@ -62,8 +63,8 @@ private:
   void writeTexel(bool Full);
   bool isFullDatum() const;
 
-  const uint64_t Word;  ///< without a constant register for texels
-  const uint64_t Whole; ///< with it
+  const uint64_t Word;     ///< Without such a constant register.
+  const uint64_t FullWord; ///< With it.
   const unsigned Generation;
   raw_ostream &OS;
 };
@@ -115,7 +116,7 @@ void Writer::writeRelative(unsigned Value, bool Full) {
       File = "l";
     Offset &= 0xFF;
   }
-  // Later generations count up from a0 only.
+  // Only Mk4 has negative offsets.
   if (Generation == Mk4)
     Offset = SignExtend64(Offset, SourceValue::RelativeOffset.Width);
   OS << (Full ? "" : "h") << File << "<a0";
@@ -123,7 +124,7 @@ void Writer::writeRelative(unsigned Value, bool Full) {
   OS << '>';
 }
 
-/// A source that is neither a constant register nor an immediate.
+/// Prints a source that is neither a constant register nor an immediate.
 void Writer::writeDirect(unsigned Value, bool Full) {
   if (Value & SourceValue::Relative)
     return writeRelative(Value, Full);
@@ -165,7 +166,7 @@ void Writer::writeNamedFloat(unsigned Index, bool Full) {
 }
 
 //===----------------------------------------------------------------------===//
-// Sources and destinations of the classes
+// Operands of single instruction classes
 //===----------------------------------------------------------------------===//
 
 void Writer::writeMoved(uint64_t Number, bool Full) {
@@ -225,8 +226,8 @@ void Writer::writeThird(unsigned Value, bool IsConstant, bool Full) {
 }
 
 void Writer::writeTexel(bool Full) {
-  const unsigned Value = CInstrIsaTEX::Src1.get(Whole);
-  if (hasConstantTexel(Whole))
+  const unsigned Value = CInstrIsaTEX::Src1.get(FullWord);
+  if (hasConstantTexel(FullWord))
     writeConstant(Value, Full);
   else
     writeRegister(Value & 0xFF, Full);
@@ -239,7 +240,7 @@ bool Writer::isFullDatum() const {
 }
 
 //===----------------------------------------------------------------------===//
-// Texts
+// Text
 //===----------------------------------------------------------------------===//
 
 void Writer::writeWord(const char *Words, uint64_t Number) {
@@ -260,7 +261,7 @@ void Writer::writeMask(unsigned Mask) {
     OS << (Mask >> I & 1 ? "xyzw"[I] : 'o');
 }
 
-/// A source of an arithmetic instruction. The bits behind it say what it is.
+/// Prints an ALU source of 12 bits. The two bits after it specify its type.
 void Writer::writeTypedOperand(const Piece &P, uint64_t Value, bool Full) {
   const unsigned Type = Word >> P.V.Low.First >> 12 & 3;
   switch (P.K) {

@@ -1,6 +1,6 @@
-//===- Disassembler.h - Instruction words as assembly text ------*- C++ -*-===//
+//===- Disassembler.h - Disassemble instruction words -----------*- C++ -*-===//
 //
-// tables/assembly.txt holds the text of every operation.
+// The text of each operation is in tables/assembly.txt.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,9 +14,8 @@ namespace llvm {
 class raw_ostream;
 }
 
-/// Appends the text of one word, for any word. \p Generation is 3, 4 or 5 for
-/// Mk4, Mk5 or Mk6; the latest stands for all others. A word that spells no
-/// operation of the generation gives "???".
+/// Prints any instruction word; unknown encodings as "???". \p Generation is 3,
+/// 4 or 5 for Mk4, Mk5 or Mk6, and any other value means Mk6.
 void dump_instrs(uint64_t Word, unsigned Generation, llvm::raw_ostream &OS);
 
 std::string dump_instrs(const uint64_t *Word, unsigned Generation);

@@ -1,6 +1,6 @@
-//===- InstructionText.h - How words become text ----------------*- C++ -*-===//
+//===- InstructionText.h - Types of the disassembler's tables ---*- C++ -*-===//
 //
-// The compiled form of tables/assembly.txt.
+// The tables are generated from tables/assembly.txt.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,7 +13,7 @@ namespace disassembler {
 
 constexpr BitField NoField{0, 0};
 
-/// A field, or the low part of a number whose high part is another field.
+/// A field of the instruction word, or a number in two fields.
 struct Value {
   BitField High = NoField, Low = NoField;
   constexpr uint64_t get(uint64_t Word) const {
@@ -22,7 +22,7 @@ struct Value {
   constexpr unsigned getWidth() const { return High.Width + Low.Width; }
 };
 
-/// Whether a register is a full one. Fields with an odd value turn it around.
+/// The precision of a register. An odd value in one of the fields inverts it.
 struct Width {
   bool Full = false;
   BitField First = NoField, Second = NoField;
@@ -34,44 +34,45 @@ struct Width {
 struct Piece {
   enum Kind : uint8_t {
     Text,
-    Word,          ///< one of the words in a list, by number
-    Number,        ///< unsigned
-    Part,          ///< other pieces
-    If,            ///< the pieces behind belong to this number only
-    IfNot,         ///< or to all others
-    ForGeneration, ///< the same, with a generation for the number
+    Word,          ///< An entry of a list of words.
+    Number,        ///< An unsigned integer.
+    Part,          ///< Other pieces, which several texts share.
+    If,            ///< Skips Index pieces unless V is Argument.
+    IfNot,         ///< Skips Index pieces if V is Argument.
+    ForGeneration, ///< The same for the generation instead of V.
     ForOthers,
     // Operands.
     Signed,
-    Count,    ///< one more than the number
-    Offset,   ///< signed, behind a base register; nothing if 0
-    Plus,     ///< the same, unsigned
-    Float,    ///< a literal's bits
-    Register, ///< general and uniform registers, and the special ones
+    Count,    ///< The value plus 1.
+    Offset,   ///< A signed offset after a base register, unless it is 0.
+    Plus,     ///< An unsigned offset.
+    Float,    ///< The bits of a float.
+    Register, ///< A general, uniform or special register.
     Constant,
-    Target,  ///< of rendering
-    Moved,   ///< the destination of a move, which a0 may index
-    Value,   ///< the source of a move
-    Operand, ///< the same where other operands leave it 12 bits
-    Source,  ///< of a two-source or EFU instruction
-    Third,   ///< of a three-source instruction
-    Bits,    ///< the same where numbers replace constant registers
-    Datum,   ///< what a load or store moves
-    Texel,   ///< source 1 of a texture instruction
-    Mask     ///< the components that are written
+    Target,  ///< A render target.
+    Moved,   ///< Destination of a move; a0 may index it.
+    Value,   ///< Source of a move.
+    Operand, ///< A register in 12 bits, perhaps relative.
+    Source,  ///< Source of a two-source or EFU instruction.
+    Third,   ///< Source of a three-source instruction.
+    Bits,    ///< A register or an immediate mask.
+    Datum,   ///< Data register of a load or store.
+    Texel,   ///< Source 1 of a texture instruction.
+    Mask     ///< A write mask.
   };
   Kind K;
-  /// The number to compare with; the length of a text; the pieces of a part.
+  /// The value to compare with, the length of a text, or the number of shared
+  /// pieces.
   uint8_t Argument = 0;
-  /// The first character; the first piece of a part; the pieces under a
-  /// condition.
+  /// The first character, the first shared piece, or the number of pieces to
+  /// skip.
   uint16_t Index = 0;
   disassembler::Value V = {};
   disassembler::Width W = {};
 };
 
-/// The words that have a text: those that agree with Match in the bits of Mask
-/// and have the same number in both fields.
+/// Matches words that equal Match in the bits of Mask and have the same value
+/// in both fields of Same.
 struct Row {
   uint64_t Mask, Match;
   BitField Same[2];
@@ -80,7 +81,8 @@ struct Row {
   uint16_t FirstPiece;
 };
 
-/// An instruction class: its rows, and the flags in front of all mnemonics.
+/// An instruction class: its rows, and the pieces for the prefixes before every
+/// mnemonic.
 struct Class {
   uint16_t FirstRow, EndRow;
   uint8_t NumPieces;

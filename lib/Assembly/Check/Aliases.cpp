@@ -1,8 +1,8 @@
-//===- Aliases.cpp - Checking aliases of registers ------------------------===//
+//===- Aliases.cpp - Check register aliases -------------------------------===//
 //
-// An alias gives a register, or a target of rendering, another register, a
-// constant or a number to read instead. Several at once stand for consecutive
-// registers.
+// An alias makes reads of a register, or of a render target, return another
+// register, a constant register or an immediate. One instruction can define
+// aliases of consecutive registers.
 //
 //===----------------------------------------------------------------------===//
 
@@ -28,7 +28,7 @@ private:
   bool analyzeCount(ModifierUse Use, const Modifier &M);
   bool checkOperandCount();
 
-  bool analyzeTarget(const Operand &O);
+  bool analyzeDst(const Operand &O);
   bool analyzeNumber(const Operand &O, const Literal &L);
   bool analyzeInteger(const Operand &O, const Literal &L);
   bool analyzeSource(unsigned Number);
@@ -40,7 +40,7 @@ private:
   TextSpan RepeatSpan;
   Precision Width = Precision::Full;
   bool ReadsConstants = false;
-  unsigned Target = 0; ///< the component that other code reads or shows
+  unsigned DstComponent = 0; ///< The component that gets the alias.
 };
 } // namespace
 
@@ -57,7 +57,7 @@ bool AliasAnalyzer::analyze() {
     return fail(S.span(), Messages::NoDataType);
   const unsigned NumSources = S.Operands.size() - 1;
   F::AliasCount.set(Word, Repeat ? Repeat : NumSources - 1);
-  if (!analyzeTarget(S.Operands[0]))
+  if (!analyzeDst(S.Operands[0]))
     return false;
   for (unsigned N = 0; N != NumSources; ++N)
     if (!analyzeSource(N))
@@ -67,11 +67,12 @@ bool AliasAnalyzer::analyze() {
   return true;
 }
 
-/// The component of a render target that a pixel shader doesn't write.
+/// Declares the component of the render target as an output: the shader never
+/// writes it.
 void AliasAnalyzer::declareOutput() {
   KGPUSymbolRecord Output = {};
-  Output.Descriptor = Target / 4;
-  Output.OutputWord = 1 << Target % 4;
+  Output.Descriptor = DstComponent / 4;
+  Output.OutputWord = 1 << DstComponent % 4;
   A.Object.Records.Outputs.push_back(Output);
 }
 
@@ -84,7 +85,7 @@ bool AliasAnalyzer::analyzePrefix(const Token<PrefixName> &Prefix) {
     return analyzeWaits(Prefix, /*Once=*/true);
   if (Prefix.Value < PrefixName::Rpt1 || Prefix.Value > PrefixName::Rpt3)
     return analyzeCommonPrefix(Prefix);
-  if (!once(Seen, Prefix.Span, Messages::RepeatedPrefix, "(rpt*)"))
+  if (!expectOnce(Seen, Prefix.Span, Messages::RepeatedPrefix, "(rpt*)"))
     return false;
   Repeat = unsigned(Prefix.Value) - unsigned(PrefixName::Rpt);
   RepeatSpan = Prefix.Span;
@@ -106,7 +107,7 @@ bool AliasAnalyzer::analyzeModifier(const Modifier &M) {
     return false;
   if (Use.Row->Slot == Slot::Count)
     return analyzeCount(Use, M);
-  placeModifier(Use, M);
+  encodeModifier(Use, M);
   if (Use.Row->Slot != Slot::DataType)
     return true;
   // f16 f32 u16 u32 s16 s32 b16 b32 i16 i32
@@ -123,7 +124,7 @@ bool AliasAnalyzer::analyzeModifier(const Modifier &M) {
 bool AliasAnalyzer::analyzeCount(ModifierUse Use, const Modifier &M) {
   if (M.Number > F::AliasGroup.max())
     return fail(M.Span, Messages::AliasCountOutOfRange);
-  placeModifier(Use, M);
+  encodeModifier(Use, M);
   F::AliasGroup.set(Word, M.Number);
   return true;
 }
@@ -143,7 +144,7 @@ bool AliasAnalyzer::checkOperandCount() {
 // Destination
 //===----------------------------------------------------------------------===//
 
-bool AliasAnalyzer::analyzeTarget(const Operand &O) {
+bool AliasAnalyzer::analyzeDst(const Operand &O) {
   if (!expectNoFlags(O, Messages::OnlyDestinationWithFlags))
     return false;
   const auto *Named = O.as<AsmRegister>();
@@ -158,7 +159,7 @@ bool AliasAnalyzer::analyzeTarget(const Operand &O) {
   if (!getRegister(*Named, O.Span, R))
     return false;
   F::Dst.set(Word, getRegisterNumber(R));
-  Target = R.Index;
+  DstComponent = R.Index;
   if (ToTarget)
     return R.Type == RegisterType::RenderTarget ||
            fail(O.Span, Messages::NoRenderTarget);
@@ -242,14 +243,14 @@ bool AliasAnalyzer::analyzeInteger(const Operand &O, const Literal &L) {
   if (L.Half == IsFull &&
       !check(O.Span, Messages::IgnoredAliasWidth, getName(Width)))
     return false;
-  const int64_t Kept = SignExtend64(Value, IsFull ? 32 : 16);
-  F::AliasValue.set(Word, IsFull ? uint32_t(Kept) : uint16_t(Kept));
-  // Bits without a type are an integer's, then.
+  const int64_t Truncated = SignExtend64(Value, IsFull ? 32 : 16);
+  F::AliasValue.set(Word, IsFull ? uint32_t(Truncated) : uint16_t(Truncated));
+  // For an integer immediate, b16 and b32 mean integers.
   const unsigned Type = given(Slot::DataType).Value;
   if (Type >= FirstBits && Type < EndBits)
     F::AliasInteger.set(Word, 1);
-  return Kept == Value ||
-         check(O.Span, Messages::AliasNumberOutOfRange, IsFull ? 32 : 16, Kept);
+  return Truncated == Value || check(O.Span, Messages::AliasNumberOutOfRange,
+                                     IsFull ? 32 : 16, Truncated);
 }
 
 bool llvm::KGPU::Asm::analyze_alias(AsmAnalyzer &A, const AsmInstruction &S,

@@ -1,4 +1,4 @@
-//===- Analyses.h - One function for each kind of statement -----*- C++ -*-===//
+//===- Analyses.h - Check functions of all operations -----------*- C++ -*-===//
 
 #ifndef KCLC_ASSEMBLY_CHECK_ANALYSES_H
 #define KCLC_ASSEMBLY_CHECK_ANALYSES_H
@@ -22,7 +22,7 @@ ANALYSIS(analyze_movs);
 ANALYSIS(analyze_getcycle);
 ANALYSIS(analyze_swizzle);
 
-// Flow and synchronisation.
+// Control flow and synchronisation.
 ANALYSIS(analyze_flow);
 ANALYSIS(analyze_conditional);
 ANALYSIS(analyze_kill);
@@ -44,7 +44,7 @@ ANALYSIS(analyze_ldst_pip);
 ANALYSIS(analyze_rtu);
 ANALYSIS(analyze_ttu);
 
-// Accesses through a resource.
+// Images and buffers with a descriptor.
 ANALYSIS(analyze_ldib_maybe_k);
 ANALYSIS(analyze_ldstib);
 ANALYSIS(analyze_ldstib_blk);
@@ -54,7 +54,7 @@ ANALYSIS(analyze_ldc);
 ANALYSIS(analyze_ldk);
 ANALYSIS(analyze_ldst_res);
 
-// No operations.
+// Declarations, and instructions given as numbers.
 ANALYSIS(analyze_pseudo_instr);
 ANALYSIS(analyze_dcl_no_params);
 ANALYSIS(analyze_dcl_number);

@@ -1,4 +1,4 @@
-//===- AsmAnalyzer.cpp - Checking a parsed text ---------------------------===//
+//===- AsmAnalyzer.cpp - Check a parsed assembly text ---------------------===//
 
 #include "Assembly/Check/AsmAnalyzer.h"
 #include "Assembly/Check/Analyses.h"
@@ -20,7 +20,7 @@ static bool isBaseObject(const AsmEntry &Entry) {
                  .Analyze == analyze_dcl_base_object;
 }
 
-/// Adds what follows from \p I alone.
+/// Adds \p I to the statistics of \p Object.
 static void countInstruction(const ShaderInstruction &I, ShaderObject &Object) {
   KGPUShaderStats &Counts = Object.InstructionCounts;
   const auto Count = [](KGPUObj::u32 &Number) { Number = Number + 1; };
@@ -56,7 +56,7 @@ void AsmAnalyzer::analyze(ArrayRef<AsmEntry> Entries) {
   finishRecords();
 }
 
-/// What follows from the instructions, unless the text says otherwise.
+/// Adds statistics, and the numbers of registers unless they are declared.
 void AsmAnalyzer::finishRecords() {
   Object.Generation = Generation;
   for (const ShaderInstruction &I : Object.Instructions)
@@ -94,7 +94,7 @@ void AsmAnalyzer::checkUndefinedLabels() {
 }
 
 namespace {
-/// What can be wrong with the operation itself.
+/// Checks an operation itself, before its operands.
 class OperationAnalyzer : InstructionAnalyzer {
 public:
   using InstructionAnalyzer::InstructionAnalyzer;

@@ -1,8 +1,8 @@
-//===- AsmAnalyzer.h - Checking a parsed text -------------------*- C++ -*-===//
+//===- AsmAnalyzer.h - Check a parsed assembly text -------------*- C++ -*-===//
 //
-// Walks over all statements and keeps what they have in common: the generation,
-// labels, and the registers in use. A statement with a mistake leaves one error
-// and is dropped.
+// Checks all statements in order and keeps the state that they share: the
+// generation, labels, and the number of registers in use. After the first error
+// of a statement, the check continues with the next one.
 //
 //===----------------------------------------------------------------------===//
 
@@ -23,25 +23,27 @@ public:
       : Options(Options), Generation(Options.Architecture.getValueOr(Mk4)) {}
 
   void analyze(ArrayRef<AsmEntry> Entries);
-  /// Checks a statement whose operation is known.
+  /// Checks a statement as \p Operation, whatever its mnemonic is.
   bool analyzeAs(const OpcodeAttrs &Operation, const AsmInstruction &Statement,
                  ShaderInstruction &I);
 
   ShaderObject Object;
   std::vector<DiagnosticValue> Warnings, Errors;
 
-  // What statements read and change.
+  // State shared by the statements.
   const AnalyzerOptions &Options;
   unsigned Generation;
-  /// Where labels are used that were not defined yet.
+  /// Uses of labels, checked at the end of the text if they may still be
+  /// undefined.
   std::vector<Token<StringRef>> References;
-  /// How many registers of each kind the text needs so far.
+  /// The number of registers that the program needs, so far.
   struct {
     unsigned Full = 0, Half = 0;
   } GeneralRegisters, ConstantRegisters;
-  /// Addresses take two registers.
+  /// Addresses occupy two registers.
   bool HasWideAddresses = false;
-  /// Declared anywhere in the text, it tells the program's outputs.
+  /// Whether a program object is declared anywhere in the text. It then also
+  /// lists the outputs.
   bool HasBaseObject = false;
 
 private:
@@ -52,7 +54,7 @@ private:
   void finishRecords();
 };
 
-/// "Lx6 (Mk6)"
+/// Returns a name like "Lx6 (Mk6)".
 std::string getArchitectureName(unsigned Generation);
 
 } // namespace Asm

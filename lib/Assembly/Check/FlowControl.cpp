@@ -1,4 +1,4 @@
-//===- FlowControl.cpp - Checking flow control ----------------------------===//
+//===- FlowControl.cpp - Check control-flow instructions ------------------===//
 
 #include "Assembly/Check/Analyses.h"
 #include "Assembly/Check/InstructionAnalyzer.h"
@@ -99,17 +99,17 @@ bool FLOWAnalyzer::analyzePrefix(const Token<PrefixName> &Prefix) {
 }
 
 bool FLOWAnalyzer::analyzeRepeat(const Token<PrefixName> &Prefix) {
-  if (accepts(Attr::WaveHints)) // which have the place of the count
+  if (accepts(Attr::WaveHints)) // The hints use its bits.
     return fail(Prefix.Span, Messages::NoRepeat);
   if (!expectRepeatCount(Prefix))
     return false;
   const uint64_t Count = std::max(1, int(Prefix.Value) - int(PrefixName::Rpt));
   Word |= Count << F::NopCount.First;
-  return once(Seen, Prefix.Span, Messages::RepeatedPrefix, "(rpt*)");
+  return expectOnce(Seen, Prefix.Span, Messages::RepeatedPrefix, "(rpt*)");
 }
 
-/// Which lanes probably go on behind a branch. (fb) and (tb) are old names of
-/// (tl) and (fl).
+/// Handles hints about the likely direction of a branch: (tl) to its target,
+/// (fl) past it. (fb) and (tb) are their deprecated names.
 bool FLOWAnalyzer::analyzeHint(const Token<PrefixName> &Prefix) {
   enum { ToTarget = 1, Falls = 2 };
   const bool IsOld =
@@ -123,7 +123,7 @@ bool FLOWAnalyzer::analyzeHint(const Token<PrefixName> &Prefix) {
           !check(Prefix.Span, Messages::RepeatedPrefix, "Dynamic wave hint"))
         return false;
   } else {
-    if (!once(Seen, Prefix.Span, Messages::RepeatedPrefix, Name))
+    if (!expectOnce(Seen, Prefix.Span, Messages::RepeatedPrefix, Name))
       return false;
     if (is_contained(Seen, "old hint"))
       return fail(Prefix.Span, Messages::OldAndNewHint, Name);
@@ -152,7 +152,7 @@ bool FLOWAnalyzer::analyzeNopFlag(const Token<PrefixName> &Prefix) {
       {PrefixName::Eostsc, "(eostsc)", Attr::Eostsc, F::NopFlags[2]}};
   const KnownFlag &Flag = *find_if(
       Flags, [&](const KnownFlag &K) { return K.Prefix == Prefix.Value; });
-  if (!once(Seen, Prefix.Span, Messages::RepeatedPrefix, Flag.Name))
+  if (!expectOnce(Seen, Prefix.Span, Messages::RepeatedPrefix, Flag.Name))
     return false;
   if (!accepts(Flag.Needed))
     return fail(Op.getSupport(Flag.Needed), Prefix.Span,
@@ -174,7 +174,7 @@ bool FLOWAnalyzer::analyzeModifiers() {
         !(Use.Row->Slot == Slot::ClusterWidth ? analyzeClusterWidth(Use, M)
                                               : analyzeStateBit(M)))
       return false;
-    placeModifier(Use, M);
+    encodeModifier(Use, M);
   }
   return true;
 }
@@ -185,7 +185,7 @@ bool FLOWAnalyzer::analyzeClusterWidth(ModifierUse Use, const Modifier &M) {
   const Attr Width = Widths[Use.Value];
   if (!accepts(Width))
     return fail(Op.getSupport(Width), M.Span, Messages::NoClusterWidth);
-  // Operations without w2 count from w4.
+  // Without w2, the encoding starts at w4.
   F::Src0Comp.set(Word, Use.Value - (Op.get(Attr::W2) ? 0 : 1));
   return true;
 }
@@ -218,8 +218,8 @@ bool FLOWAnalyzer::analyzeOptionalTarget() {
 bool FLOWAnalyzer::analyzeTarget(const Operand &O) {
   if (!expectNoFlags(O, Messages::TargetWithFlags))
     return false;
-  if (const auto *Distance = O.as<PlainInteger>()) {
-    const int64_t Value = Distance->Value;
+  if (const auto *Offset = O.as<PlainInteger>()) {
+    const int64_t Value = Offset->Value;
     F::Target.set(Word, uint32_t(Value));
     return isInt<32>(Value) ||
            check(O.Span, Messages::TargetOutOfRange, int32_t(Value));
@@ -252,7 +252,7 @@ bool FLOWAnalyzer::analyzePredicate(unsigned Number) {
   for (const OperandModifierToken &Flag : O.Modifiers) {
     if (Flag.Name != OperandModifier::Invert)
       return fail(Flag.Span, Messages::UnknownPredicateFlag);
-    if (!once(Seen, Flag.Span, Messages::RepeatedSourceFlag, "Inversion"))
+    if (!expectOnce(Seen, Flag.Span, Messages::RepeatedSourceFlag, "Inversion"))
       return false;
   }
   const auto *Named = O.as<AsmRegister>();

@@ -1,4 +1,4 @@
-//===- InstructionAnalyzer.cpp - What checks have in common ---------------===//
+//===- InstructionAnalyzer.cpp - Base class of instruction checks ---------===//
 
 #include "Assembly/Check/InstructionAnalyzer.h"
 
@@ -6,7 +6,7 @@ using namespace llvm;
 using namespace llvm::KGPU::Asm;
 
 //===----------------------------------------------------------------------===//
-// Mistakes
+// Diagnostics
 //===----------------------------------------------------------------------===//
 
 bool InstructionAnalyzer::report(ArchitectureSupport Support, TextSpan Span,
@@ -31,8 +31,8 @@ bool InstructionAnalyzer::report(ArchitectureSupport Support, TextSpan Span,
   return IsWarning;
 }
 
-bool InstructionAnalyzer::once(FlagNames &Seen, TextSpan Span, const Message &M,
-                               StringRef Name) {
+bool InstructionAnalyzer::expectOnce(FlagNames &Seen, TextSpan Span,
+                                     const Message &M, StringRef Name) {
   if (is_contained(Seen, Name))
     return check(Span, M, Name);
   Seen.push_back(Name);
@@ -53,8 +53,8 @@ bool InstructionAnalyzer::analyzeCommonPrefix(const Token<PrefixName> &Prefix) {
   if (!IsSync && Prefix.Value != PrefixName::Jp)
     return fail(Prefix.Span, Messages::UnsupportedPrefix);
   (IsSync ? CInstrIsa::Sync : CInstrIsa::JoinPoint).set(Word, 1);
-  return once(SeenPrefixes, Prefix.Span, Messages::RepeatedPrefix,
-              IsSync ? "(sy)" : "(jp)");
+  return expectOnce(SeenPrefixes, Prefix.Span, Messages::RepeatedPrefix,
+                    IsSync ? "(sy)" : "(jp)");
 }
 
 bool InstructionAnalyzer::analyzeCommonPrefixes() {
@@ -67,8 +67,9 @@ bool InstructionAnalyzer::analyzeWaits(const Token<PrefixName> &Prefix,
                                        bool Once) {
   const bool IsUnlock = Prefix.Value == PrefixName::Ul;
   (IsUnlock ? CInstrIsa::Unlock : CInstrIsa::SyncShort).set(Word, 1);
-  return !Once || once(SeenPrefixes, Prefix.Span, Messages::RepeatedPrefix,
-                       IsUnlock ? "(ul)" : "(ss)");
+  return !Once ||
+         expectOnce(SeenPrefixes, Prefix.Span, Messages::RepeatedPrefix,
+                    IsUnlock ? "(ul)" : "(ss)");
 }
 
 bool InstructionAnalyzer::expectRepeatCount(const Token<PrefixName> &Prefix) {
@@ -101,8 +102,8 @@ bool InstructionAnalyzer::expectOneModifier(ModifierUse Use,
          check(M.Span, Messages::RepeatedModifier, Use.Row->Repetition);
 }
 
-void InstructionAnalyzer::placeModifier(ModifierUse Use, const Modifier &M) {
-  rememberModifier(Use, M);
+void InstructionAnalyzer::encodeModifier(ModifierUse Use, const Modifier &M) {
+  recordModifier(Use, M);
   unsigned Value = Use.Value;
   for (BitField Field : reverse(Use.Row->Fields))
     if (Field.Width) {

@@ -1,8 +1,8 @@
-//===- InstructionAnalyzer.h - Checking a statement -------------*- C++ -*-===//
+//===- InstructionAnalyzer.h - Base class of instruction checks -*- C++ -*-===//
 //
-// The base of the classes that check one kind of instruction each. Their steps
-// write what they find into the instruction's word and return whether the
-// statement is right so far.
+// Each derived class checks the instructions of one encoding. Its member
+// functions write what they have checked into the instruction word, and return
+// false after an error.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,22 +24,22 @@ public:
 
 protected:
   //===--------------------------------------------------------------------===//
-  // Mistakes
+  // Diagnostics
   //===--------------------------------------------------------------------===//
 
-  /// Reports an error.
+  /// Reports an error. Returns false.
   template <class... Ts>
   bool fail(TextSpan Span, const Message &M, const Ts &...Arguments) {
     return report({}, Span, M, {toText(Arguments)...}, /*CanWarn=*/false);
   }
-  /// Reports an error and says which generations do better.
+  /// Reports an error, with a note about the generations that \p Support lists.
   template <class... Ts>
   bool fail(ArchitectureSupport Support, TextSpan Span, const Message &M,
             const Ts &...Arguments) {
     return report(Support, Span, M, {toText(Arguments)...}, /*CanWarn=*/false);
   }
-  /// Reports an error or a warning, as the options say. Returns whether the
-  /// statement may go on.
+  /// Reports an error, or a warning if the options say so. Returns whether it
+  /// was a warning, so that the check can continue.
   template <class... Ts>
   bool check(TextSpan Span, const Message &M, const Ts &...Arguments) {
     return report({}, Span, M, {toText(Arguments)...}, /*CanWarn=*/true);
@@ -54,11 +54,12 @@ protected:
     return Op.getSupport(Name).contains(A.Generation);
   }
 
-  /// Flags that were given already, by name.
+  /// Names of the flags seen so far.
   using FlagNames = SmallVector<StringRef, 4>;
-  /// Reports a flag that is among \p Seen, and adds it.
-  bool once(FlagNames &Seen, TextSpan Span, const Message &M, StringRef Name);
-  /// Reports the first flag of an operand that takes none.
+  /// Adds \p Name to \p Seen, or reports a repeated flag.
+  bool expectOnce(FlagNames &Seen, TextSpan Span, const Message &M,
+                  StringRef Name);
+  /// Reports the first flag of an operand that accepts none.
   template <class... Ts>
   bool expectNoFlags(const Operand &O, const Message &M,
                      const Ts &...Arguments) {
@@ -66,7 +67,7 @@ protected:
            fail(O.Modifiers.front().Span, M, Arguments...);
   }
   bool expectNoSourceFlags(const Operand &O, unsigned Number);
-  /// Reports a number that the word has no room for.
+  /// Reports a number that doesn't fit into its field.
   bool expectInRange(int64_t Number, int64_t First, int64_t Last, TextSpan Span,
                      StringRef Name) {
     return (First <= Number && Number <= Last) ||
@@ -77,16 +78,17 @@ protected:
   // Prefixes and modifiers
   //===--------------------------------------------------------------------===//
 
-  /// (sy) and (jp), which all instructions have.
+  /// Handles (sy) and (jp), which all instructions accept.
   bool analyzeCommonPrefix(const Token<PrefixName> &Prefix);
   bool analyzeCommonPrefixes();
-  /// (ss) and (ul), of which not all classes report a second one.
+  /// Handles (ss) and (ul). Not all instructions report repeated ones (\p
+  /// Once).
   bool analyzeWaits(const Token<PrefixName> &Prefix, bool Once);
 
-  /// Reports (rpt), the old way to write (rpt1).
+  /// Reports (rpt), the deprecated spelling of (rpt1).
   bool expectRepeatCount(const Token<PrefixName> &Prefix);
 
-  /// What a modifier says to this kind of instruction.
+  /// The meaning of a modifier for one kind of instruction.
   struct ModifierUse {
     const ModifierAttrs *Row = nullptr;
     unsigned Value = 0;
@@ -95,19 +97,19 @@ protected:
   static ModifierUse findUse(ModifierKind Kind, const Modifier &M);
   bool acceptModifier(ModifierUse Use, const Modifier &M);
   bool expectOneModifier(ModifierUse Use, const Modifier &M);
-  void rememberModifier(ModifierUse Use, const Modifier &M) {
+  void recordModifier(ModifierUse Use, const Modifier &M) {
     Given[unsigned(Use.Row->Slot)] = {&M, Use.Value};
   }
-  /// Remembers the modifier and writes its value.
-  void placeModifier(ModifierUse Use, const Modifier &M);
+  /// Records the modifier and encodes its value.
+  void encodeModifier(ModifierUse Use, const Modifier &M);
 
   struct GivenModifier {
     const Modifier *M = nullptr;
     unsigned Value = 0;
     explicit operator bool() const { return M; }
   };
-  const GivenModifier &given(Slot Place) const {
-    return Given[unsigned(Place)];
+  const GivenModifier &given(Slot ModSlot) const {
+    return Given[unsigned(ModSlot)];
   }
 
   //===--------------------------------------------------------------------===//
@@ -117,7 +119,8 @@ protected:
   bool validateRegister(const AsmRegister &R, TextSpan Span);
   bool getRegister(const AsmRegister &R, TextSpan Span,
                    RegisterOperand &Result);
-  /// The register that an operand is; others are reported.
+  /// Gets the register that operand \p O names. Reports \p M if it is anything
+  /// else.
   template <class... Ts>
   bool getNamedRegister(const Operand &O, RegisterOperand &R, const Message &M,
                         const Ts &...Arguments) {
@@ -127,7 +130,9 @@ protected:
   }
   bool getRelativeRegister(const AsmRelativeRegister &R, TextSpan Span,
                            RegisterOperand &Result);
-  /// Counts registers: \p Extra more than one, for the reason \p Name.
+  /// Updates the number of registers that the program needs. \p Extra: further
+  /// consecutive registers, for the reason \p Name. Reports a register beyond
+  /// the limit.
   bool countRegisterUse(const RegisterOperand &R, Precision Width,
                         TextSpan Span, unsigned Extra = 0, StringRef Name = "");
 

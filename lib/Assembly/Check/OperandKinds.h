@@ -1,6 +1,7 @@
-//===- OperandKinds.h - What the operands of a statement are ----*- C++ -*-===//
+//===- OperandKinds.h - Checked operands of an instruction ------*- C++ -*-===//
 //
-// Checks find out what an operand is; encoding puts it into the word.
+// The checks classify the parsed operands as these types; the functions in
+// Assembly/Encode turn them into bits of the instruction word.
 //
 //===----------------------------------------------------------------------===//
 
@@ -33,7 +34,7 @@ enum class MemoryType : uint8_t { Local, Global, Private, Constant, Generic };
 
 enum class Precision : uint8_t { Full, Half, None };
 
-/// What a move must write to.
+/// The only destination that some moves accept (Attr::To).
 enum class MoveTarget : uint8_t { Uniform, PCReg, Dummy, A0, A1 };
 
 enum class LDSTDataType : uint8_t {
@@ -52,10 +53,10 @@ enum class LDSTDataType : uint8_t {
 struct RegisterOperand {
   RegisterType Type = RegisterType::Gpr;
   Precision Width = Precision::None;
-  /// The address register a0 is added to the number.
+  /// Addressed by a0 + Index.
   bool Relative = false;
-  /// Counts components, but in the address registers. Relative registers may
-  /// have a negative one.
+  /// Counted in components, except for the address registers. The offset of a
+  /// relative register may be negative.
   uint32_t Index = 0;
 
   bool isGeneral() const {
@@ -68,10 +69,10 @@ struct ALUSource {
   enum SourceKind : uint8_t { IsRegister, IsInteger, IsNamed };
   SourceKind Kind = IsRegister;
   Precision Width = Precision::Half;
-  bool Last = false;    ///< nobody reads the register afterwards
-  bool Repeats = false; ///< each repetition reads the next register
+  bool Last = false;    ///< Kill flag: the last use of the register.
+  bool Repeats = false; ///< The register number increases with each repetition.
   RegisterOperand Reg;
-  int32_t Value = 0; ///< of an integer, or the number of a named constant
+  int32_t Value = 0; ///< An immediate, or the encoding of a named constant.
   TextSpan Span;
 
   bool isImmediate() const { return Kind != IsRegister; }

@@ -1,4 +1,4 @@
-//===- Operations.cpp - What the assembler knows of operations ------------===//
+//===- Operations.cpp - Operations and modifiers of the assembler ---------===//
 
 #include "Assembly/Check/Operations.h"
 #include "Assembly/Check/Analyses.h"
@@ -7,7 +7,7 @@
 using namespace llvm;
 using namespace llvm::KGPU::Asm;
 
-/// \p Value spread over fields, of which the last one takes the lowest bits.
+/// Distributes \p Value over one or two fields, for the generated tables.
 static constexpr uint64_t put(uint64_t Value, BitField Last) {
   return Value << Last.First;
 }
@@ -25,11 +25,12 @@ static constexpr uint64_t put(uint64_t Value, BitField High, BitField Low) {
 
 static const OperationAttribute *findAttribute(const OpcodeAttrs &Op,
                                                Attr Name) {
-  const ArrayRef<OperationAttribute> Own(&Attributes[Op.FirstAttribute],
-                                         Op.NumAttributes);
-  const auto *Found =
-      find_if(Own, [&](const OperationAttribute &A) { return A.Name == Name; });
-  return Found == Own.end() ? nullptr : Found;
+  const ArrayRef<OperationAttribute> OpAttributes(
+      &Attributes[Op.FirstAttribute], Op.NumAttributes);
+  const auto *Found = find_if(OpAttributes, [&](const OperationAttribute &A) {
+    return A.Name == Name;
+  });
+  return Found == OpAttributes.end() ? nullptr : Found;
 }
 
 Optional<unsigned> OpcodeAttrs::get(Attr Name) const {

@@ -1,6 +1,6 @@
-//===- Operations.h - What the assembler knows of operations ----*- C++ -*-===//
+//===- Operations.h - Operations and modifiers of the assembler -*- C++ -*-===//
 //
-// The compiled forms of tables/operations.txt and tables/modifiers.txt.
+// The tables are generated from tables/operations.txt and tables/modifiers.txt.
 //
 //===----------------------------------------------------------------------===//
 
@@ -27,7 +27,7 @@ struct ShaderInstruction;
 #include "AssemblerModifiers.inc"
 #undef GET_MODIFIER_ENUMS
 
-/// The generations that have something; by default, none has it.
+/// A range of generations, empty by default.
 struct ArchitectureSupport {
   unsigned First = ~0U, Last = 0;
   bool contains(unsigned Generation) const {
@@ -35,24 +35,25 @@ struct ArchitectureSupport {
   }
 };
 
-/// Something that an operation accepts, and on which generations.
+/// A feature of an operation, and the generations that have it.
 struct OperationAttribute {
   Attr Name;
   uint8_t First, Last;
   uint16_t Value = 1;
 };
 
-/// Checks a statement and completes its word. False if it is wrong.
+/// Checks a statement and completes its instruction word. Returns false after
+/// an error.
 using AnalyzeFunction = bool (*)(AsmAnalyzer &, const AsmInstruction &,
                                  ShaderInstruction &);
 
 struct OpcodeAttrs {
   StringLiteral Name;
   AnalyzeFunction Analyze;
-  uint8_t First, Last; ///< generations
+  uint8_t First, Last; ///< Generations.
   uint8_t NumAttributes;
   uint16_t FirstAttribute;
-  uint64_t Word; ///< with all bits that the operation fixes
+  uint64_t Word; ///< All bits that the operation fixes.
 
   Optional<unsigned> get(Attr Name) const;
   ArchitectureSupport getSupport(Attr Name) const;
@@ -66,21 +67,24 @@ struct MnemonicAttrs {
 
 ArrayRef<MnemonicAttrs> getMnemonics();
 const OpcodeAttrs &getOperation(unsigned Number);
-/// The operation that is spelt like this.
+/// Returns the operation with this name, which must exist.
 const OpcodeAttrs &getOperation(StringRef Name);
 
-/// What a kind of instruction makes of one or more modifiers.
+/// A modifier slot of one kind of instruction, which several modifiers may
+/// share.
 struct ModifierAttrs {
   Asm::Slot Slot;
-  Attr Attribute; ///< that the operation needs to take them
+  Attr Attribute; ///< Required of the operation.
   const char *Refusal, *Repetition;
-  BitField Fields[3]; ///< the value's place, from the highest part down
+  /// The bits for the value, from the most significant field down.
+  BitField Fields[3];
 };
 
 struct ModifierWord {
   StringLiteral Text;
   struct {
-    uint8_t Row; ///< from 1 on; 0 if the kind of instruction has no use for it
+    /// 1-based; 0 if the kind of instruction doesn't accept the modifier.
+    uint8_t Row;
     uint8_t Value;
   } Uses[unsigned(ModifierKind::None) + 1];
 };

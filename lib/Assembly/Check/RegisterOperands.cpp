@@ -1,4 +1,4 @@
-//===- RegisterOperands.cpp - Registers as operands -----------------------===//
+//===- RegisterOperands.cpp - Check registers and count their use ---------===//
 
 #include "Assembly/Check/InstructionAnalyzer.h"
 
@@ -6,18 +6,18 @@ using namespace llvm;
 using namespace llvm::KGPU::Asm;
 
 namespace {
-/// What stands in front of a register's number.
+/// A register file, as the letters before a register's number select it.
 struct RegisterFile {
   Optional<RegisterType> Type;
-  Optional<MemoryType> Memory; ///< in front of an address
+  Optional<MemoryType> Memory; ///< The address space if an address follows.
   Precision Width = Precision::None;
-  /// For messages, with the registers that there are, of four components each.
+  /// For messages. First and End count registers of four components.
   const char *Name = nullptr;
   unsigned First = 0, End = 0;
 };
 } // namespace
 
-/// In the order of AsmRegisterType.
+/// Indexed by AsmRegisterType.
 static constexpr RegisterFile Files[] = {
     {RegisterType::Gpr, None, Precision::Full, "GPR", 0, 48},
     {RegisterType::Gpr, None, Precision::Half, "GPR", 0, 48},
@@ -60,7 +60,7 @@ StringRef llvm::KGPU::Asm::getName(MemoryType Type) {
   return Names[unsigned(Type)];
 }
 
-/// The old name of the register that nobody reads.
+/// Whether \p R is r63.x, the deprecated name of the dummy register dr63.x.
 static bool isOldDummy(const AsmRegister &R) {
   return R.Type == AsmRegisterType::R && R.Index == 63 && R.Component &&
          R.Component->Value == 0;

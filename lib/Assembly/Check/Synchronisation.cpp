@@ -1,4 +1,4 @@
-//===- Synchronisation.cpp - Checking barriers, fences and caches ---------===//
+//===- Synchronisation.cpp - Check barriers, fences and cache control -----===//
 
 #include "Assembly/Check/Analyses.h"
 #include "Assembly/Check/InstructionAnalyzer.h"
@@ -53,22 +53,22 @@ bool SYNCAnalyzer::analyzeModifier(const Modifier &M) {
     Use = findUse(ModifierKind::Synchronisation, M);
   if (!Use)
     return fail(M.Span, Messages::UnknownModifier);
-  const Slot Place = Use.Row->Slot;
-  if (Place == Slot::BlockID)
+  const Slot ModSlot = Use.Row->Slot;
+  if (ModSlot == Slot::BlockID)
     return analyzeNumber(Use, M);
-  // "l" has several meanings, so nobody can say which one is not supported.
-  if (Place == Slot::MemoryLayer && !Use.Value && !Op.get(Attr::Fence))
+  // "l" has several meanings: there is no message for a single one.
+  if (ModSlot == Slot::MemoryLayer && !Use.Value && !Op.get(Attr::Fence))
     return fail(M.Span, Messages::UnknownModifier);
-  if (Place == Slot::WaveGroupType && !Use.Value && !Op.get(Attr::Registers))
+  if (ModSlot == Slot::WaveGroupType && !Use.Value && !Op.get(Attr::Registers))
     return fail(M.Span, Messages::UnsupportedModifier, "support VGPR modifier");
   if (!expectOneModifier(Use, M) || !acceptModifier(Use, M))
     return false;
-  placeModifier(Use, M);
+  encodeModifier(Use, M);
   return true;
 }
 
-/// The number of a block, or of credits if the operation has both and this is
-/// the first one.
+/// Handles a bare number: a block ID, or the credit if the operation has both
+/// and this is the first number.
 bool SYNCAnalyzer::analyzeNumber(ModifierUse Use, const Modifier &M) {
   constexpr uint64_t Max = F::BlockID.max();
   if (Op.get(Attr::Credit) && !HasCredit) {
@@ -84,7 +84,7 @@ bool SYNCAnalyzer::analyzeNumber(ModifierUse Use, const Modifier &M) {
   if (M.Number > Max)
     return fail(M.Span, Messages::BlockIDOutOfRange);
   Use.Value = M.Number;
-  placeModifier(Use, M);
+  encodeModifier(Use, M);
   return true;
 }
 

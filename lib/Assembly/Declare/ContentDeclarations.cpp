@@ -1,7 +1,7 @@
-//===- ContentDeclarations.cpp - Data that a program carries --------------===//
+//===- ContentDeclarations.cpp - Check declarations of constant data ------===//
 //
-// Constants in their registers, buffers of constants, and a whole object as
-// text.
+// Constants in registers, constant buffers with their mapping to registers, and
+// a program object in base64 as the base of the output.
 //
 //===----------------------------------------------------------------------===//
 
@@ -28,7 +28,7 @@ private:
 } // namespace
 
 //===----------------------------------------------------------------------===//
-// Objects
+// Program objects
 //===----------------------------------------------------------------------===//
 
 bool ContentAnalyzer::failInString(const String &Text, size_t Index,
@@ -36,7 +36,8 @@ bool ContentAnalyzer::failInString(const String &Text, size_t Index,
   return fail({uint32_t(Text.Open.end() + Index), 1}, M, Argument);
 }
 
-/// The six bits that a character stands for.
+/// Returns the value of a base64 digit. The last one is a comma instead of a
+/// slash.
 static Optional<unsigned> getBase64Value(char C) {
   static constexpr StringLiteral Alphabet =
       "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+,";
@@ -44,8 +45,8 @@ static Optional<unsigned> getBase64Value(char C) {
   return Value == StringRef::npos ? None : Optional<unsigned>(Value);
 }
 
-/// Groups of four characters with a comma in place of the slash. Nothing is
-/// read behind a group with padding.
+/// Decodes a base64 string with optional whitespace. Ends after a group with
+/// padding.
 bool ContentAnalyzer::analyzeBaseObject() {
   if (!expectOneOperand())
     return false;
@@ -62,7 +63,7 @@ bool ContentAnalyzer::analyzeBaseObject() {
     if (!Bits && C != '=')
       return failInString(*Text, &C - Text->Value.data(), Messages::NotBase64,
                           StringRef(&C, 1));
-    // From the first padding on, a group holds nothing.
+    // After the first "=", the rest of the group is padding.
     NumPadded += NumPadded || C == '=';
     Group = Group << 6 | Bits.getValueOr(0);
     if (++InGroup != 4)
@@ -91,7 +92,7 @@ bool ContentAnalyzer::analyzeConstantBuffer() {
   if (!Sets)
     return fail(S.Operands[0].Span, Messages::WrongDeclaration,
                 "a set of literal values");
-  // What an earlier declaration said of the same words holds.
+  // Keeps words of an earlier declaration that this one doesn't define.
   Records.ImmediateBuffer.resize(Sets->Sets.size());
   for (const auto &Entry : enumerate(Sets->Sets)) {
     const auto &Literals = Entry.value().Value;
@@ -137,7 +138,7 @@ bool ContentAnalyzer::analyzeConstant() {
   return true;
 }
 
-/// [4]
+/// Checks an operand like "[4]".
 bool ContentAnalyzer::checkComponentCount() {
   const Operand &O = S.Operands[2];
   const auto *M = O.as<MemoryAccess>();
@@ -164,8 +165,8 @@ bool ContentAnalyzer::analyzeMapping() {
       !getConstant(1, R, Messages::WrongMappingRegister) ||
       !expectNoFlagsAt(2) || !checkComponentCount() || !expectNoFlagsAt(3))
     return false;
-  const auto *Place = S.Operands[3].as<CBAccess>();
-  if (!Place)
+  const auto *Access = S.Operands[3].as<CBAccess>();
+  if (!Access)
     return fail(S.Operands[3].Span, Messages::WrongMappingSlot);
   if (!Type->Text.startswith("float") && Type->Text != "int32")
     return fail(TypeName.Span, Messages::WrongMappingType);
@@ -175,8 +176,8 @@ bool ContentAnalyzer::analyzeMapping() {
   Buffer.FullPrecision = R.Width == Precision::Full;
   Buffer.RegFile = uint32_t(Buffer.FullPrecision ? KGPUObjRegFile::FullConst
                                                  : KGPUObjRegFile::HalfConst);
-  Buffer.BufferIndex = uint32_t(Place->Index.Value);
-  Buffer.Start = uint32_t(Place->Offset.Value);
+  Buffer.BufferIndex = uint32_t(Access->Index.Value);
+  Buffer.Start = uint32_t(Access->Offset.Value);
   Buffer.HasWords = Type->Text != "float16";
   Buffer.Size = uint32_t(Count);
   Records.ConstantBuffers.push_back(Buffer);

@@ -1,4 +1,4 @@
-//===- DeclarationAnalyzer.cpp - What declarations share ------------------===//
+//===- DeclarationAnalyzer.cpp - Base class of declaration checks ---------===//
 
 #include "Assembly/Declare/DeclarationAnalyzer.h"
 
@@ -12,11 +12,11 @@ bool DeclarationAnalyzer::expectPlain() {
          fail(S.Modifiers.front().Span, Messages::AnyModifier);
 }
 
-bool DeclarationAnalyzer::expectOperands(unsigned Least, unsigned Most,
+bool DeclarationAnalyzer::expectOperands(unsigned Min, unsigned Max,
                                          const Message &M) {
   const unsigned Count = S.Operands.size();
   return expectPlain() &&
-         ((Least <= Count && Count <= Most) || fail(S.span(), M, Count));
+         ((Min <= Count && Count <= Max) || fail(S.span(), M, Count));
 }
 
 bool DeclarationAnalyzer::expectNoFlagsAt(unsigned Number) {

@@ -1,7 +1,7 @@
-//===- DeclarationAnalyzer.h - What declarations share ----------*- C++ -*-===//
+//===- DeclarationAnalyzer.h - Base class of declaration checks -*- C++ -*-===//
 //
-// Declarations describe a program to tools that store it. They leave no
-// instruction: what they say goes into the records of the shader object.
+// Declarations describe the program to the tools that store it. They add
+// entries to the records of the shader object instead of instructions.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,28 +24,31 @@ public:
   }
 
 protected:
-  /// Without prefixes and modifiers.
+  /// Reports prefixes and modifiers.
   bool expectPlain();
-  /// Without prefixes and modifiers, with \p Least to \p Most operands.
-  bool expectOperands(unsigned Least, unsigned Most, const Message &M);
+  /// Reports prefixes, modifiers, and a number of operands other than \p Min to
+  /// \p Max.
+  bool expectOperands(unsigned Min, unsigned Max, const Message &M);
   bool expectNoFlagsAt(unsigned Number);
-  /// One operand without flags.
+  /// Reports anything but a single operand without flags.
   bool expectOneOperand();
-  /// Records what the declaration says.
+  /// Records \p Value under the name of the declaration.
   bool declare(uint32_t Value, StringRef Label = "") {
     Records.Numbers[Op.Name] = {Value, Label};
     return true;
   }
 
   static bool isNumber(const Operand &O);
-  /// The number of a decimal literal, which must not be a half one.
+  /// Returns the value of a decimal literal that isn't marked as half
+  /// precision.
   static Optional<uint64_t> getDecimal(const Operand &O);
   static bool isDecimalNumber(const Operand &O);
   static const KeywordAttrs *getKeyword(const Operand &O, KeywordKind Kind);
-  /// What records call a data type.
+  /// Returns the encoding of a data type in records.
   static uint32_t getDataTypeCode(const KeywordAttrs &Type);
 
-  /// The constant register that operand \p Number is; others are reported.
+  /// Gets the constant register that operand \p Number names. Reports \p M if
+  /// it is anything else.
   template <class... Ts>
   bool getConstant(unsigned Number, RegisterOperand &R, const Message &M,
                    const Ts &...Arguments) {

@@ -1,6 +1,6 @@
-//===- Declarations.cpp - Declarations with one operand or none -----------===//
+//===- Declarations.cpp - Check declarations with at most one operand -----===//
 //
-// A word can also stand in the text as it is.
+// Also handles instructions that the text gives as a hexadecimal word.
 //
 //===----------------------------------------------------------------------===//
 
@@ -104,7 +104,7 @@ bool SimpleAnalyzer::checkAddressWidth(const Operand &O) {
   const Optional<uint64_t> Width = getDecimal(O);
   if (Width != uint64_t(32) && Width != uint64_t(64))
     return fail(O.Span, Messages::WrongDeclaration, "32 or 64");
-  // Once they are wide, they stay so.
+  // A second declaration can't make them narrow again.
   A.HasWideAddresses |= *Width == 64;
   return declare(A.HasWideAddresses ? 64 : 32);
 }

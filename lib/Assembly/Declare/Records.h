@@ -1,8 +1,8 @@
-//===- Records.h - What a text declares of its program ----------*- C++ -*-===//
+//===- Records.h - Program properties that a text declares ------*- C++ -*-===//
 //
-// Declarations leave no instruction. Those with one operand give a program a
-// number, which a later one of the same name replaces. The others append an
-// entry to a table, which is the record that a program object has for it.
+// Declarations with one operand set a number; the last one of a name counts.
+// The others append an entry to a table, mostly a record as program objects
+// have it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,23 +21,23 @@ namespace Asm {
 
 struct DeclaredNumber {
   uint32_t Value = 0;
-  StringRef Label; ///< that stands for the number, if there is one
+  StringRef Label; ///< Replaces Value if it isn't empty.
 };
 
-/// A texture or a writable buffer. Types and dimensions have the numbers of
-/// their keywords.
+/// A texture or a writable buffer. ReturnType and Dimension are encoded as in
+/// the table of keywords.
 struct ResourceEntry {
   uint32_t Index = 0, ReturnType = 0, Dimension = 0, StructByteStride = 0;
 };
 
-/// The constant register that holds the address of a writable buffer.
+/// The constant register with the address of a writable buffer.
 struct DXUAVBaseAddr {
   uint32_t Index = 0, Register = 0;
 };
 
 struct ShaderRecords {
-  /// By the names that declarations have in tables/operations.txt. Keywords
-  /// count as their numbers. What no declaration says is not there.
+  /// Indexed by the declaration's name in tables/operations.txt. Keywords are
+  /// stored as their encoding.
   StringMap<DeclaredNumber> Numbers;
 
   std::vector<KGPUSymbolRecord> Inputs, Outputs, Uniforms, Internals;
@@ -46,10 +46,10 @@ struct ShaderRecords {
   std::vector<KGPUInitialTextureEntry> InitialTextures;
   std::vector<ResourceEntry> Textures, WritableBuffers;
   std::vector<DXUAVBaseAddr> BufferAddresses;
-  /// A constant buffer whose contents stand in the text.
+  /// The contents of a constant buffer.
   std::vector<std::array<KGPUObj::u32, 4>> ImmediateBuffer;
 
-  /// A whole program object, whose code the text replaces.
+  /// A program object whose code is to be replaced with the assembled text.
   Optional<std::string> BaseObject;
 
   Optional<uint32_t> get(StringRef Declaration) const {

@@ -1,4 +1,4 @@
-//===- ResourceDeclarations.cpp - Textures and buffers of a program -------===//
+//===- ResourceDeclarations.cpp - Check texture and buffer declarations ---===//
 
 #include "Assembly/Declare/DeclarationAnalyzer.h"
 #include "llvm/ADT/StringExtras.h"
@@ -20,7 +20,8 @@ private:
   bool countTextureUse();
 };
 
-/// What tells which texture a program reads before it starts.
+/// A field of an initial texture read, which the hardware executes before the
+/// shader starts.
 struct TextureField {
   StringLiteral Name;
   const Message *Wrong;
@@ -108,10 +109,10 @@ bool BindingAnalyzer::analyzeBufferAddress() {
 }
 
 //===----------------------------------------------------------------------===//
-// Textures that are read before the program starts
+// Initial texture reads
 //===----------------------------------------------------------------------===//
 
-/// One field alone.
+/// Checks a declaration of a single field.
 bool BindingAnalyzer::analyzeTextureField() {
   if (!expectOneOperand())
     return false;
@@ -139,7 +140,7 @@ bool BindingAnalyzer::checkTextureField(unsigned Number) {
          check(O.Span, Messages::UselessBindless);
 }
 
-/// Coordinates come in r0.
+/// Counts r0, which holds the coordinates, and the destination.
 bool BindingAnalyzer::countTextureUse() {
   const bool IsFull = *getDecimal(S.Operands[DstDataType]) % 2;
   const unsigned Components = countPopulation(*getDecimal(S.Operands[DstMask]));

@@ -1,4 +1,4 @@
-//===- StageDeclarations.cpp - What only some kinds of shaders have -------===//
+//===- StageDeclarations.cpp - Check declarations for single shader stages ===//
 
 #include "Assembly/Declare/DeclarationAnalyzer.h"
 
@@ -11,9 +11,10 @@ enum ShaderMode { GS = 2, HS = 3, DS = 4 };
 struct StageDeclaration {
   StringLiteral Name;
   ShaderMode Mode;
-  /// With two modes, the operand is checked first, and ignored in others.
+  /// A second mode. If set, the operand is checked in all modes, and ignored in
+  /// others.
   Optional<ShaderMode> OtherMode = None;
-  /// Numbers have none.
+  /// None if the operand is a number.
   KeywordKind Operand = KeywordKind::None;
   const Message *WrongOperand = nullptr;
 };
@@ -32,7 +33,7 @@ private:
 };
 } // namespace
 
-// What is not here has one number and belongs to tessellation.
+// All other declarations have a number as operand, and are for hull shaders.
 static constexpr StageDeclaration StageDeclarations[] = {
     {"DCL_INPUT_CONTROL_POINT_COUNT", HS, DS},
     {"DCL_TESSELLATOR_DOMAIN", HS, DS, KeywordKind::TessellatorDomain,

@@ -1,4 +1,4 @@
-//===- SymbolDeclarations.cpp - What a program takes and gives ------------===//
+//===- SymbolDeclarations.cpp - Check declarations of inputs and outputs --===//
 
 #include "Assembly/Declare/DeclarationAnalyzer.h"
 
@@ -14,27 +14,28 @@ public:
 
 private:
   bool readName();
-  bool trimName(StringRef Name, bool CutsSuffix);
+  bool trimName(StringRef Name, bool RemoveSuffix);
   bool checkNameLength();
 
   bool readArraySize();
   bool readStream();
   bool readSymbolRegister();
   bool readStreamRegister();
-  struct Place {
+  struct Location {
     StringRef Name;
-    uint32_t File; ///< for the record
+    uint32_t File; ///< Its encoding in the record.
   };
-  bool readPlace(std::initializer_list<Place> Places);
+  bool readLocation(std::initializer_list<Location> Locations);
   bool readRegister(const AsmRegister &R);
   bool countRegisters(const AsmRegister &R, bool Wraps);
   bool readDataType();
 
-  /// The table that lists the symbol. In some modes, there is none.
+  /// Finds the table for the symbol. Leaves \p Result null if the shader mode
+  /// has none, or for a constant.
   using Table = std::vector<KGPUSymbolRecord>;
   bool findTable(Table *&Result);
   bool declareConstant();
-  bool readModes(unsigned First, bool TakesBuiltin);
+  bool readModes(unsigned First, bool AcceptsBuiltin);
 
   void selectComponents(StringRef Letters);
 
@@ -43,7 +44,7 @@ private:
 };
 } // namespace
 
-// The numbers of keywords.
+// Encodings of keywords.
 enum { Vertex = 0, Fragment = 1 };
 enum class SymbolType {
   Input,
@@ -61,11 +62,11 @@ enum class SymbolType {
 // Names
 //===----------------------------------------------------------------------===//
 
-bool SymbolAnalyzer::trimName(StringRef Written, bool CutsSuffix) {
+bool SymbolAnalyzer::trimName(StringRef Written, bool RemoveSuffix) {
   StringRef Trimmed = Written.ltrim('_');
   if (Trimmed.empty())
     Trimmed = Written;
-  if (CutsSuffix)
+  if (RemoveSuffix)
     Trimmed = Trimmed.take_until([](char C) { return C == '_'; });
   Name = Trimmed.str();
   return Trimmed == Written ||
@@ -77,15 +78,15 @@ bool SymbolAnalyzer::readName() {
   if (!expectNoFlagsAt(0))
     return false;
   if (const auto *R = O.as<AsmRegister>())
-    return trimName(R->Name, /*CutsSuffix=*/false);
+    return trimName(R->Name, /*RemoveSuffix=*/false);
   if (const auto *Plain = O.as<Identifier>())
-    return trimName(Plain->Name, /*CutsSuffix=*/false);
+    return trimName(Plain->Name, /*RemoveSuffix=*/false);
   const auto *Selecting = O.as<IdentReg>();
   if (!Selecting)
     return fail(O.Span, Messages::WrongSymbolName);
-  if (!trimName(Selecting->Name, /*CutsSuffix=*/true))
+  if (!trimName(Selecting->Name, /*RemoveSuffix=*/true))
     return false;
-  // The digits of its name are the place of an input or output.
+  // The digits in the name are the index of the input or output.
   std::string Digits;
   copy_if(Name, std::back_inserter(Digits), isDigit);
   uint64_t Index = 0;
@@ -106,10 +107,10 @@ bool SymbolAnalyzer::checkNameLength() {
 }
 
 //===----------------------------------------------------------------------===//
-// Places
+// Registers and other locations
 //===----------------------------------------------------------------------===//
 
-/// The number of a word of the kind that \p File and digits make.
+/// Returns the number in a word like "memid3" if it begins with \p File.
 static Optional<uint32_t> getNumber(StringRef Word, StringRef File) {
   int32_t Number;
   if (!Word.startswith_insensitive(File) ||
@@ -118,7 +119,7 @@ static Optional<uint32_t> getNumber(StringRef Word, StringRef File) {
   return Number;
 }
 
-/// The name of something that is no register, with components or without.
+/// Returns the name of an operand that isn't a register, without its swizzle.
 static StringRef getPlainName(const Operand &O) {
   if (const auto *Plain = O.as<Identifier>())
     return Plain->Name;
@@ -140,10 +141,11 @@ void SymbolAnalyzer::selectComponents(StringRef Letters) {
   }
 }
 
-/// A place that is no register: an input or sampler, a texture, or memory.
-bool SymbolAnalyzer::readPlace(std::initializer_list<Place> Places) {
+/// Reads a location that isn't a register: an input, a sampler, a texture or
+/// memory.
+bool SymbolAnalyzer::readLocation(std::initializer_list<Location> Locations) {
   const Operand &O = S.Operands[2];
-  for (const Place &P : Places)
+  for (const Location &P : Locations)
     if (const Optional<uint32_t> Number = getNumber(getPlainName(O), P.Name)) {
       Symbol.RegFile = P.File;
       Symbol.RegIndex = *Number;
@@ -192,7 +194,7 @@ static bool isVectorFile(AsmRegisterType Type) {
 bool SymbolAnalyzer::readRegister(const AsmRegister &R) {
   if (R.Type != AsmRegisterType::Sr && !isVectorFile(R.Type))
     return false;
-  // Uniform registers count as general ones.
+  // Uniform registers are recorded as general ones.
   Symbol.RegFile = R.Type == AsmRegisterType::Sr ? 0 : uint32_t(R.Type);
   Symbol.RegIndex = R.Index;
   if (R.Component)
@@ -217,7 +219,7 @@ bool SymbolAnalyzer::readSymbolRegister() {
     return false;
   const auto *R = O.as<AsmRegister>();
   if (!R)
-    return readPlace({{"v", 4}, {"s", 4}, {"t", 5}, {"memid", 7}}) ||
+    return readLocation({{"v", 4}, {"s", 4}, {"t", 5}, {"memid", 7}}) ||
            fail(O.Span, Messages::WrongSymbolRegister);
   if (!readRegister(*R))
     return fail(O.Span, Messages::WrongSymbolRegister);
@@ -236,7 +238,8 @@ bool SymbolAnalyzer::readStreamRegister() {
   const auto *R = O.as<AsmRegister>();
   if (R && isVectorFile(R->Type))
     return readRegister(*R) && countRegisters(*R, /*Wraps=*/false);
-  return readPlace({{"v", 4}}) || fail(O.Span, Messages::WrongStreamRegister);
+  return readLocation({{"v", 4}}) ||
+         fail(O.Span, Messages::WrongStreamRegister);
 }
 
 //===----------------------------------------------------------------------===//
@@ -254,7 +257,7 @@ bool SymbolAnalyzer::readDataType() {
   return true;
 }
 
-/// No symbol, but a constant without a value.
+/// Declares a constant register without a value instead of a symbol.
 bool SymbolAnalyzer::declareConstant() {
   KGPUConstTable Constant = {};
   Constant.Reg = Symbol.RegIndex;
@@ -305,7 +308,7 @@ bool SymbolAnalyzer::findTable(Table *&Result) {
   KCLC_UNREACHABLE("a symbol type without a table");
 }
 
-bool SymbolAnalyzer::readModes(unsigned First, bool TakesBuiltin) {
+bool SymbolAnalyzer::readModes(unsigned First, bool AcceptsBuiltin) {
   constexpr uint32_t PerspectiveCentre = 2;
   Symbol.Mode = PerspectiveCentre;
   for (unsigned Number = First; Number < S.Operands.size(); ++Number) {
@@ -325,7 +328,7 @@ bool SymbolAnalyzer::readModes(unsigned First, bool TakesBuiltin) {
     const KeywordAttrs *Type = getKeyword(O, KeywordKind::SymbolType);
     if (!Type || !Type->Text.startswith("built"))
       return fail(O.Span, Messages::WrongSymbolMode, Number);
-    if (TakesBuiltin) {
+    if (AcceptsBuiltin) {
       Symbol.Flags = KGPUSymbolRecord::SystemValue;
       continue;
     }
@@ -349,7 +352,7 @@ bool SymbolAnalyzer::analyzeSymbol() {
     return false;
   if (!List)
     return true;
-  if (!checkNameLength() || !readModes(5, /*TakesBuiltin=*/false))
+  if (!checkNameLength() || !readModes(5, /*AcceptsBuiltin=*/false))
     return false;
   List->push_back(Symbol);
   return true;
@@ -358,7 +361,7 @@ bool SymbolAnalyzer::analyzeSymbol() {
 bool SymbolAnalyzer::analyzeStreamOutput() {
   if (!expectOperands(4, 7, Messages::WrongStreamOperands) || !readName() ||
       !checkNameLength() || !readStream() || !readStreamRegister() ||
-      !readDataType() || !readModes(4, /*TakesBuiltin=*/true))
+      !readDataType() || !readModes(4, /*AcceptsBuiltin=*/true))
     return false;
   Records.Outputs.push_back(Symbol);
   return true;

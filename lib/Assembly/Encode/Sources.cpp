@@ -1,4 +1,4 @@
-//===- Sources.cpp - Operands in the words of ALU and moves ---------------===//
+//===- Sources.cpp - Encode register and immediate operands ---------------===//
 
 #include "Assembly/Encode/Sources.h"
 
@@ -73,9 +73,9 @@ void llvm::KGPU::Asm::encodeSource(uint64_t &Word, unsigned Number,
   F::SrcType[Number].set(Word, unsigned(Type));
 }
 
-void llvm::KGPU::Asm::encodeThirdSource(uint64_t &Word, unsigned Number,
-                                        const ALUSource &Source, bool HasMasks,
-                                        unsigned Generation) {
+void llvm::KGPU::Asm::encodeALU3Source(uint64_t &Word, unsigned Number,
+                                       const ALUSource &Source, bool HasMasks,
+                                       unsigned Generation) {
   using F = CInstrIsaALU3;
   unsigned Value = 0;
   switch (Source.Kind) {

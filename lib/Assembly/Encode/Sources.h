@@ -1,4 +1,4 @@
-//===- Sources.h - Operands in the words of ALU and moves -------*- C++ -*-===//
+//===- Sources.h - Encode register and immediate operands -------*- C++ -*-===//
 
 #ifndef KCLC_ASSEMBLY_ENCODE_SOURCES_H
 #define KCLC_ASSEMBLY_ENCODE_SOURCES_H
@@ -11,23 +11,25 @@ namespace llvm {
 namespace KGPU {
 namespace Asm {
 
-/// The number of a register where nothing but a register can stand.
+/// Returns the 8-bit encoding of a register, for fields that only hold
+/// registers.
 unsigned getRegisterNumber(const RegisterOperand &R);
 
-/// The 12 bits of a register that is one of several kinds of sources.
+/// Returns the 12-bit encoding of a register, for fields that may also hold a
+/// constant, relative or local-memory operand.
 unsigned getSourceRegister(const RegisterOperand &R, unsigned Generation);
 
-/// Source \p Number of a two-source or EFU instruction.
+/// Encodes source \p Number of a two-source or EFU instruction.
 void encodeSource(uint64_t &Word, unsigned Number, const ALUSource &Source,
                   unsigned Generation);
 
-/// Source \p Number of a three-source instruction. \p HasMasks: its immediates
-/// are masks of 12 bits.
-void encodeThirdSource(uint64_t &Word, unsigned Number, const ALUSource &Source,
-                       bool HasMasks, unsigned Generation);
+/// Encodes source \p Number of a three-source instruction. \p HasMasks: its
+/// immediates are 12-bit masks.
+void encodeALU3Source(uint64_t &Word, unsigned Number, const ALUSource &Source,
+                      bool HasMasks, unsigned Generation);
 
-/// The bits of an infinite number or of "nan"; other named numbers have none
-/// outside the ALU.
+/// Returns the bits of an infinity or NaN. Other named constants can only be
+/// encoded in ALU instructions.
 Optional<uint32_t> getSpecialFloat(NamedFloat Float, bool IsFull);
 
 } // namespace Asm

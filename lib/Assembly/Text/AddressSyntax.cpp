@@ -1,4 +1,4 @@
-//===- AddressSyntax.cpp - Registers and addresses in assembly ------------===//
+//===- AddressSyntax.cpp - Parse registers and addresses in assembly ------===//
 
 #include "Assembly/Text/Parser.h"
 
@@ -53,7 +53,7 @@ bool Parser::parseSwizzle(Token<StringRef> &Swizzle) {
   return true;
 }
 
-/// Digits, with a sign if \p Signed. Sets no error.
+/// Parses digits, after an optional sign if \p Signed. Reports no error.
 bool Parser::parseInteger(Token<int64_t> &Number, bool Signed) {
   const size_t Sign = Signed && (startsWith('-') || startsWith('+'));
   const size_t Digits = rest().drop_front(Sign).take_while(isDigit).size();
@@ -65,7 +65,7 @@ bool Parser::parseInteger(Token<int64_t> &Number, bool Signed) {
   return true;
 }
 
-/// "+ 4" or "- 4"
+/// Parses an optional "+ 4" or "- 4".
 bool Parser::parseOffset(Optional<Token<int64_t>> &Offset) {
   if (!startsWith('+') && !startsWith('-'))
     return true;
@@ -83,7 +83,7 @@ bool Parser::parseOffset(Optional<Token<int64_t>> &Offset) {
   return true;
 }
 
-/// cb[1]+16
+/// Parses the rest of a constant buffer access like "cb[1]+16".
 bool Parser::parseBuffer(Operand &O) {
   CBAccess Access;
   auto Expect = [&](char C, const Message &M) {
@@ -104,7 +104,7 @@ bool Parser::parseBuffer(Operand &O) {
   return skipBlanks();
 }
 
-/// r<a0 + 4>
+/// Parses the rest of a relative register like "r<a0 + 4>".
 bool Parser::parseRelative(Operand &O, AsmRegisterType Type) {
   AsmRelativeRegister R;
   R.Type = Type;
@@ -166,8 +166,8 @@ bool Parser::parseMemory(Operand &O, Optional<AsmRegisterType> Type) {
   return skipBlanks();
 }
 
-/// What a "+" behind the base adds: a register, which may be shifted, and an
-/// offset.
+/// Parses what may follow the base register of an address after "+": an index
+/// register, optionally shifted, and an offset.
 bool Parser::parseIndex(MemoryAccess &M, TextSpan &Last) {
   if (!startsWith('+'))
     return true;
@@ -192,7 +192,7 @@ bool Parser::parseIndex(MemoryAccess &M, TextSpan &Last) {
   return true;
 }
 
-/// (r2.x << 2)
+/// Parses "(r2.x << 2)".
 bool Parser::parseShiftedIndex(MemoryAccess &M, TextSpan &Last) {
   ++Position;
   if (!skipBlanks() || !parseRegister(engage(M.OffsetRegister)) ||

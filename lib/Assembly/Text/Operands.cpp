@@ -1,4 +1,4 @@
-//===- Operands.cpp - Operands of assembly, without addresses -------------===//
+//===- Operands.cpp - Parse operands in assembly --------------------------===//
 
 #include "Assembly/Text/Parser.h"
 #include "llvm/ADT/APFloat.h"
@@ -32,8 +32,8 @@ bool Parser::parseOperand(Operand &O, bool IsArgument) {
   }
 }
 
-/// What stands in front of an operand: modifiers, or the operand itself if it
-/// is a number in parentheses.
+/// Parses the modifiers before an operand. Sets \p IsComplete if one of the
+/// parentheses contained a number, which is the operand itself.
 bool Parser::parseOperandModifiers(Operand &O, bool &IsComplete) {
   while (startsWith('!') || startsWith('(')) {
     TextSpan Last = here();
@@ -98,8 +98,8 @@ static bool endsWord(StringRef Text, size_t Position) {
   return Position >= Text.size() || !isWordCharacter(Text[Position]);
 }
 
-/// The length of a number with a fraction and perhaps an exponent, which has a
-/// sign.
+/// Returns the length of a number with a fraction at the start of \p Text, or
+/// 0. An exponent needs a sign.
 static size_t getFloatLength(StringRef Text) {
   size_t Length = Text.startswith("-") || Text.startswith("+");
   const size_t Whole = countDigits(Text, Length);
@@ -119,7 +119,7 @@ static size_t getFloatLength(StringRef Text) {
 
 static uint64_t getFloatBits(StringRef Text, bool Half) {
   APFloat Number(Half ? APFloat::IEEEhalf() : APFloat::IEEEsingle());
-  // Values out of range become infinite.
+  // Ignores overflows: such numbers become infinite.
   consumeError(
       Number.convertFromString(Text, APFloat::rmNearestTiesToEven).takeError());
   return Number.bitcastToAPInt().getZExtValue();
@@ -288,10 +288,10 @@ bool Parser::parseHalfNumber(Operand &O) {
 }
 
 //===----------------------------------------------------------------------===//
-// Texts and tables
+// Strings and tables
 //===----------------------------------------------------------------------===//
 
-/// One quote or three on either side.
+/// Parses a string between single or triple quotes.
 bool Parser::parseString(Operand &O) {
   String S;
   S.Open = take(1);

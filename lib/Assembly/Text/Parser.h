@@ -1,7 +1,8 @@
-//===- Parser.h - Reading a text of assembly --------------------*- C++ -*-===//
+//===- Parser.h - Parser of assembly text -----------------------*- C++ -*-===//
 //
-// Every step reads one thing at the cursor and returns whether that went well;
-// if not, the error is set and the parser ends.
+// A recursive-descent parser without a separate lexer. Every function parses
+// one item at the cursor and returns false after an error, which ends the
+// parser.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,7 +15,7 @@ namespace llvm {
 namespace KGPU {
 namespace Asm {
 
-/// A word with what it means.
+/// A name with its classification.
 struct GenericIdentifier {
   enum IdentType {
     Plain,
@@ -25,7 +26,7 @@ struct GenericIdentifier {
     IsRegister,
     IsDescriptor,
     Number,
-    HalfMarker ///< the "h" of h(1.5)
+    HalfMarker ///< The "h" of h(1.5).
   };
   IdentType Type = Plain;
   StringRef Name;
@@ -45,15 +46,16 @@ public:
   Optional<DiagnosticValue> Error;
 
 private:
-  // The cursor.
+  // Cursor.
   bool atEnd() const { return Position == Text.size(); }
   bool startsWith(char C) const { return !atEnd() && Text[Position] == C; }
   StringRef rest() const { return Text.drop_front(Position); }
   StringRef takeWord();
-  /// The span of the next \p Length characters, which it passes.
+  /// Consumes \p Length characters and returns their span.
   TextSpan take(size_t Length);
   TextSpan here() const { return {uint32_t(Position), 1}; }
-  /// Passes the next character, whatever it is.
+  /// Consumes the next character even if it isn't \p Expected, and returns
+  /// whether it is.
   bool accept(char Expected);
   bool skipBlanks();
 

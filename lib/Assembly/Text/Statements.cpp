@@ -1,8 +1,7 @@
-//===- Statements.cpp - Labels and statements of assembly -----------------===//
+//===- Statements.cpp - Parse labels and statements in assembly -----------===//
 //
-// Blanks and comments may stand between two statements, and in a statement
-// between the prefixes, in front of the first modifier (unless there are
-// prefixes) and around operands.
+// Whitespace and comments are allowed between statements, after each prefix,
+// around operands, and before the modifiers of a statement without prefixes.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,7 +12,7 @@ using namespace llvm;
 using namespace llvm::KGPU::Asm;
 
 //===----------------------------------------------------------------------===//
-// The cursor
+// Cursor
 //===----------------------------------------------------------------------===//
 
 TextSpan Parser::take(size_t Length) {
@@ -34,7 +33,7 @@ StringRef Parser::takeWord() {
   return Word;
 }
 
-/// Comments in /* */ nest.
+/// Skips whitespace and comments. Block comments nest.
 bool Parser::skipBlanks() {
   SmallVector<TextSpan, 2> Open;
   while (!atEnd()) {
@@ -58,7 +57,7 @@ bool Parser::skipBlanks() {
 }
 
 //===----------------------------------------------------------------------===//
-// Words
+// Names
 //===----------------------------------------------------------------------===//
 
 static Optional<Descriptor> findDescriptor(StringRef Word) {
@@ -92,7 +91,7 @@ bool Parser::readName(GenericIdentifier &Name) {
     Name.Register.Type = *Type;
     Name.Register.Name = Word;
     if (!Number.empty() && Number.getAsInteger(10, Name.Register.Index))
-      Name.Type = I::Plain; // no register has such a number
+      Name.Type = I::Plain; // The number doesn't fit into 32 bits.
   } else if (auto Operation = findMnemonic(rest(), Length)) {
     Name.Type = I::IsMnemonic;
     Name.Operation = *Operation;
@@ -207,7 +206,7 @@ bool Parser::parseModifiers(AsmInstruction &I) {
     const StringRef Word = rest().take_while(isWordCharacter);
     const auto Name = findModifier(Word);
     const StringRef Digits = Word.drop_front(Word.rtrim("0123456789").size());
-    // The number of a modifier without one is never read.
+    // Words like "f32" get a number, too, which isn't used.
     if (!Name || (!Digits.empty() && Digits.getAsInteger(10, M.Number)))
       return fail(here(), Messages::NoModifier);
     M.Name = *Name;

@@ -1,6 +1,7 @@
-//===- Syntax.h - A parsed text of assembly ---------------------*- C++ -*-===//
+//===- Syntax.h - Syntax tree of assembly text ------------------*- C++ -*-===//
 //
-// Labels and statements in the order of the text. Names refer to the text.
+// A list of labels and instructions in source order. The names refer to the
+// text.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,22 +22,23 @@ template <class T> struct Token {
   TextSpan Span;
 };
 
-/// An optional value that is there from now on.
+/// Creates the value of \p Value and returns it.
 template <class T> T &engage(Optional<T> &Value) {
   Value.emplace();
   return *Value;
 }
 
-/// r5, r5.x (a component) or r5.xy (a swizzle, of two letters or more).
+/// A register without a component (r5), with one (r5.x) or with a swizzle of
+/// several letters (r5.xy).
 struct AsmRegister {
   AsmRegisterType Type = AsmRegisterType::R;
   int32_t Index = 0;
   Optional<Token<unsigned>> Component;
   Optional<Token<StringRef>> Swizzle;
-  StringRef Name; ///< without what stands behind the dot
+  StringRef Name; ///< Without component and swizzle.
 };
 
-/// r<a0 + 4>
+/// Relative addressing: r<a0 + 4>
 struct AsmRelativeRegister {
   AsmRegisterType Type = AsmRegisterType::R;
   Optional<Token<AsmRegister>> IndexRegister;
@@ -44,45 +46,45 @@ struct AsmRelativeRegister {
   Optional<Token<unsigned>> Component;
 };
 
-/// g[r1.x + (r2.x << 2) + 4]
+/// An address: g[r1.x + (r2.x << 2) + 4]
 struct MemoryAccess {
   Optional<AsmRegisterType> Type;
   Optional<Token<AsmRegister>> Base, OffsetRegister;
   Optional<Token<int64_t>> Shift, Offset;
 };
 
-/// cb[1]+16
+/// An access to a constant buffer: cb[1]+16
 struct CBAccess {
   Token<int64_t> Index, Offset;
 };
 
-/// t#5
+/// A descriptor slot: t#5
 struct DescriptorToken {
   Descriptor Kind = Descriptor::Sampler;
   Token<int64_t> Index;
 };
 
-/// A number; written as h(1.5), it is a half one.
+/// An immediate. Half precision is written h(1.5).
 struct Literal {
   enum LiteralType : uint8_t { Decimal, Hexadecimal, Float, Named };
   bool Half = false;
   LiteralType Type = Decimal;
-  uint64_t Value = 0; ///< the number, the bits of a float, or a NamedFloat
+  uint64_t Value = 0; ///< An integer, the bits of a float, or a NamedFloat.
 
   bool isInteger() const { return Type == Decimal || Type == Hexadecimal; }
 };
 
-/// {{1, 2} {3}}
+/// A table of constants: {{1, 2} {3}}
 struct ICBLiteralSet {
   std::vector<Token<std::vector<Token<Literal>>>> Sets;
 };
 
-/// #-5
+/// A branch offset: #-5
 struct PlainInteger {
   int64_t Value = 0;
 };
 
-/// pc_offset=VALUE. No statement takes one.
+/// An argument like pc_offset=VALUE, which no operation accepts.
 struct KeywordArg {};
 
 struct Identifier {
@@ -90,7 +92,7 @@ struct Identifier {
   const KeywordAttrs *Keyword = nullptr;
 };
 
-/// col3.xy
+/// A name with a swizzle: col3.xy
 struct IdentReg {
   StringRef Name;
   Token<StringRef> Swizzle;
@@ -98,13 +100,13 @@ struct IdentReg {
 
 struct String {
   std::string Value;
-  TextSpan Open; ///< the quotes in front
+  TextSpan Open; ///< The opening quotes.
 };
 
 struct OperandModifierToken {
   OperandModifier Name;
   TextSpan Span;
-  unsigned Components = 0; ///< of a mask: 1 for x, 2 for y and so on
+  unsigned Components = 0; ///< Bits of a mask: 1 for x, 2 for y and so on.
 };
 
 struct Operand {
@@ -121,18 +123,19 @@ struct Operand {
 struct Modifier {
   ModifierName Name;
   TextSpan Span;
-  uint64_t Number = 0; ///< of ".offset12", ".vl2" and ".4"
+  uint64_t Number = 0; ///< 12 for ".offset12", 2 for ".vl2", 4 for ".4".
 };
 
 struct AsmInstruction {
-  AsmInstruction() {} // leaves the space for operands as it is
+  // A defaulted constructor would zero the operands' inline storage.
+  AsmInstruction() {}
 
   Token<Mnemonic> Operation;
   SmallVector<Token<PrefixName>, 2> Prefixes;
   SmallVector<Modifier, 2> Modifiers;
   SmallVector<Operand, 3> Operands;
 
-  /// From the first prefix to the last operand.
+  /// Returns the span from the first prefix to the last operand.
   TextSpan span() const;
 };
 
@@ -142,10 +145,10 @@ struct AsmLabel {
 
 using AsmEntry = std::variant<AsmInstruction, AsmLabel>;
 
-/// Reads \p Text. The first mistake ends that and is returned.
+/// Parses \p Text. Stops at the first error, and returns it.
 Optional<DiagnosticValue> parse(StringRef Text, std::vector<AsmEntry> &Entries);
 
-/// The bits of the components that a swizzle names, "xoz" for instance.
+/// Returns the component bits of a mask or swizzle like "xoz".
 unsigned getComponents(StringRef Swizzle);
 
 } // namespace Asm

@@ -1,4 +1,4 @@
-//===- Vocabulary.cpp - The words of the assembly language ----------------===//
+//===- Vocabulary.cpp - Look up names in assembly -------------------------===//
 
 #include "Assembly/Text/Vocabulary.h"
 #include "Assembly/Check/Operations.h"
@@ -23,7 +23,7 @@ static SmallString<32> toLowerCase(StringRef Text) {
   return Lower;
 }
 
-/// The entry of \p Table, sorted by its texts, for \p Word in lower case.
+/// Finds \p Word, in lower case, in \p Table, which is sorted by Text.
 template <class T>
 static const T *findEntry(ArrayRef<T> Table, StringRef Word) {
   const T *Found =
@@ -33,7 +33,7 @@ static const T *findEntry(ArrayRef<T> Table, StringRef Word) {
 
 Optional<Mnemonic> llvm::KGPU::Asm::findMnemonic(StringRef Text,
                                                  size_t &Length) {
-  // Parts of a mnemonic have a dot between them: "ldib.blk.gpr".
+  // Mnemonics contain dots: "ldib.blk.gpr".
   constexpr unsigned MaxParts = 4;
   size_t Ends[MaxParts];
   unsigned NumParts = 0;
@@ -63,7 +63,7 @@ Optional<ModifierName> llvm::KGPU::Asm::findModifier(StringRef Word) {
   const SmallString<32> Lower = toLowerCase(Word);
   const ModifierWord *Found = findEntry(Table, Lower);
   if (!Found) {
-    // What stands in front of a number: "offset#", "vl#" or just "#".
+    // The table has "#" instead of the number: "offset#", "vl#" or just "#".
     const StringRef Front = Lower.str().rtrim("0123456789");
     if (Front.size() == Word.size())
       return None;
@@ -87,15 +87,16 @@ Optional<PrefixName> llvm::KGPU::Asm::findPrefix(StringRef Word) {
   return PrefixName(Found - PrefixNameWords);
 }
 
-/// The letters of a mask: x or o, y or o, and perhaps z or o and w or o.
+/// Returns the length of a mask at the start of \p Text, or 0. A mask has two
+/// or four letters, each the component's own or "o".
 static size_t getMaskLength(StringRef Text) {
-  auto IsPlace = [&](size_t I) {
+  auto IsMaskLetter = [&](size_t I) {
     return I < Text.size() &&
            (toLower(Text[I]) == "xyzw"[I] || toLower(Text[I]) == 'o');
   };
-  if (!IsPlace(0) || !IsPlace(1))
+  if (!IsMaskLetter(0) || !IsMaskLetter(1))
     return 0;
-  return IsPlace(2) && IsPlace(3) ? 4 : 2;
+  return IsMaskLetter(2) && IsMaskLetter(3) ? 4 : 2;
 }
 
 Optional<OperandModifier> llvm::KGPU::Asm::findOperandModifier(StringRef Text,
@@ -113,7 +114,7 @@ Optional<OperandModifier> llvm::KGPU::Asm::findOperandModifier(StringRef Text,
 Optional<AsmRegisterType> llvm::KGPU::Asm::findRegister(StringRef Word,
                                                         StringRef &Number) {
   const StringRef File = Word.rtrim("0123456789");
-  // "L1" is a usual label.
+  // Reserved for labels like "L1".
   if (Word.startswith("L"))
     return None;
   const auto *Found = find_if(AsmRegisterTypeWords, [&](StringRef Type) {

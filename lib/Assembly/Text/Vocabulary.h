@@ -1,7 +1,7 @@
-//===- Vocabulary.h - The words of the assembly language --------*- C++ -*-===//
+//===- Vocabulary.h - Look up names in assembly -----------------*- C++ -*-===//
 //
-// tables/words.txt, modifiers.txt and operations.txt hold them. Letter case
-// does not matter in any.
+// The names are in tables/words.txt, modifiers.txt and operations.txt, and are
+// case-insensitive.
 //
 //===----------------------------------------------------------------------===//
 
@@ -25,7 +25,7 @@ struct KeywordAttrs {
   uint16_t Value;
 };
 
-/// A number that has a name.
+/// A named floating-point constant.
 enum class NamedFloat : uint8_t {
   OneOverPi,
   OneOverLog2E,
@@ -41,23 +41,25 @@ enum class NamedFloat : uint8_t {
 
 enum class Descriptor : uint8_t { Sampler, Texture, Resource, Weight };
 
-/// A mnemonic, by its number in the table of operations.
+/// An index into getMnemonics().
 using Mnemonic = uint16_t;
-/// A modifier, by its number in the list of all words.
+/// An index into getModifierWords().
 using ModifierName = uint8_t;
 
-/// The longest mnemonic that \p Text begins with and that ends with a whole
-/// word. \p Length becomes its length.
+/// Returns the longest mnemonic at the start of \p Text that ends at the end of
+/// a word, and sets \p Length to its length.
 Optional<Mnemonic> findMnemonic(StringRef Text, size_t &Length);
 Optional<ModifierName> findModifier(StringRef Word);
 const KeywordAttrs *findKeyword(StringRef Word);
 Optional<PrefixName> findPrefix(StringRef Word);
-/// The first modifier of an operand that \p Text begins with.
+/// Returns the operand modifier at the start of \p Text, and sets \p Length to
+/// its length. The table's order decides between several matches.
 Optional<OperandModifier> findOperandModifier(StringRef Text, size_t &Length);
-/// The file of a register and, if \p Word has one, its number.
+/// Returns the register file that \p Word names, and sets \p Number to the
+/// digits after it, if any.
 Optional<AsmRegisterType> findRegister(StringRef Word, StringRef &Number);
 
-/// Whether \p Character can stand in a word.
+/// Whether \p Character is a letter, a digit or an underscore.
 bool isWordCharacter(char Character);
 
 } // namespace Asm

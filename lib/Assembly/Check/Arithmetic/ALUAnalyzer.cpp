@@ -1,4 +1,4 @@
-//===- ALUAnalyzer.cpp - What ALU and EFU instructions share --------------===//
+//===- ALUAnalyzer.cpp - Base class of ALU and EFU checks -----------------===//
 
 #include "Assembly/Check/Arithmetic/ALUAnalyzer.h"
 #include "Assembly/Encode/Sources.h"
@@ -26,7 +26,8 @@ bool ALUAnalyzer::analyzeNops(ArrayRef<BitField> SrcRpt, unsigned Count,
 bool ALUAnalyzer::analyzeRepeat(const Token<PrefixName> &Prefix) {
   Repeat = std::max(1, int(Prefix.Value) - int(PrefixName::Rpt));
   CInstrIsa::Repeat.set(Word, Repeat);
-  return once(SeenRepeats, Prefix.Span, Messages::RepeatedPrefix, "(rpt*)");
+  return expectOnce(SeenRepeats, Prefix.Span, Messages::RepeatedPrefix,
+                    "(rpt*)");
 }
 
 unsigned ALUAnalyzer::getNumNops(PrefixName Name) {
@@ -58,7 +59,7 @@ bool ALUAnalyzer::analyzeDestination(const Operand &O, const Message &Relative,
 bool ALUAnalyzer::analyzeSourceRepeat(const OperandModifierToken &Flag,
                                       FlagNames &Seen, const Message &Repeated,
                                       ALUSource &Source) {
-  if (!once(Seen, Flag.Span, Repeated, "(r)"))
+  if (!expectOnce(Seen, Flag.Span, Repeated, "(r)"))
     return false;
   Source.Repeats = Repeat != 0;
   return Source.Repeats || check(Flag.Span, Messages::RepeatWithoutEffect);
@@ -71,7 +72,7 @@ bool ALUAnalyzer::analyzeLastUse(const OperandModifierToken &Flag,
   if (!R || (R->Type != AsmRegisterType::R && R->Type != AsmRegisterType::Hr))
     return fail(Flag.Span, Messages::LastWithoutRegister);
   Source.Last = true;
-  return once(Seen, Flag.Span, Repeated, "(last)");
+  return expectOnce(Seen, Flag.Span, Repeated, "(last)");
 }
 
 bool ALUAnalyzer::analyzeSource(const Operand &O, unsigned Number,
@@ -106,10 +107,10 @@ bool ALUAnalyzer::analyzeSourceRegister(const Operand &O, ALUSource &Source) {
 // Immediates
 //===----------------------------------------------------------------------===//
 
-/// The number that a constant has in the instruction word.
+/// Returns the encoding of a floating-point constant, if it has one.
 static Optional<unsigned> getNamedConstant(const Literal &L) {
   if (L.Type == Literal::Float) {
-    // 0.0, 0.5, 1.0, 2.0; 4.0 comes last.
+    // 0.0, 0.5, 1.0 and 2.0 are 0 to 3; 4.0 is 11.
     static constexpr uint64_t Full[] = {0, 0x3F000000, 0x3F800000, 0x40000000,
                                         0x40800000};
     static constexpr uint64_t Half[] = {0, 0x3800, 0x3C00, 0x4000, 0x4400};
@@ -154,19 +155,19 @@ bool ALUAnalyzer::analyzeImmediate(const Operand &O, const Literal &L,
 
 bool ALUAnalyzer::analyzeInteger(const Operand &O, const Literal &L,
                                  unsigned NumBits, ALUSource &Source) {
-  const int64_t Kept = SignExtend64(L.Value, NumBits);
+  const int64_t Truncated = SignExtend64(L.Value, NumBits);
   Source.Kind = ALUSource::IsInteger;
-  Source.Value = Kept;
+  Source.Value = Truncated;
   const bool IsHex = L.Type == Literal::Hexadecimal;
-  if (IsHex && !check(O.Span, Messages::HexAsSigned, NumBits, Kept))
+  if (IsHex && !check(O.Span, Messages::HexAsSigned, NumBits, Truncated))
     return false;
-  return Kept == int64_t(L.Value) ||
+  return Truncated == int64_t(L.Value) ||
          check(O.Span, Messages::ImmediateOutOfRange, NumBits,
-               IsHex ? toText(L.Value) : toText(int64_t(L.Value)), Kept);
+               IsHex ? toText(L.Value) : toText(int64_t(L.Value)), Truncated);
 }
 
 //===----------------------------------------------------------------------===//
-// Registers in use
+// Register use
 //===----------------------------------------------------------------------===//
 
 bool ALUAnalyzer::countUse(const ALUSource &Source) {

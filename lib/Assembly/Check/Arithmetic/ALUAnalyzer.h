@@ -1,4 +1,4 @@
-//===- ALUAnalyzer.h - What ALU and EFU instructions share ------*- C++ -*-===//
+//===- ALUAnalyzer.h - Base class of ALU and EFU checks ---------*- C++ -*-===//
 
 #ifndef KCLC_ASSEMBLY_CHECK_ARITHMETIC_ALUANALYZER_H
 #define KCLC_ASSEMBLY_CHECK_ARITHMETIC_ALUANALYZER_H
@@ -13,25 +13,27 @@ class ALUAnalyzer : protected InstructionAnalyzer {
 protected:
   using InstructionAnalyzer::InstructionAnalyzer;
 
-  /// (rpt1) to (rpt3), and (rpt), which means (rpt1).
+  /// Whether \p Name is (rpt1) to (rpt3), or (rpt), which means (rpt1).
   static bool isRepeat(PrefixName Name);
   bool analyzeRepeat(const Token<PrefixName> &Prefix);
   static unsigned getNumNops(PrefixName Name);
-  /// Idle cycles, which take the place of the sources' repeats.
+  /// Encodes (nop1) to (nop3) in the repeat bits of the sources. Reports an
+  /// error if the instruction is repeated, too.
   bool analyzeNops(ArrayRef<BitField> SrcRpt, unsigned Count, TextSpan Span);
 
-  /// A destination that is a register by name or by keyword. \p Relative and
-  /// \p Other say what is wrong with others.
+  /// Gets a destination register. Reports \p Relative if it is a relative one,
+  /// and \p Other for anything else.
   bool analyzeDestination(const Operand &O, const Message &Relative,
                           const Message &Other, RegisterOperand &Dst);
 
-  /// Flags that all sources can have; false in \p Known for others.
+  /// Handles flags that all sources accept.
   bool analyzeSourceRepeat(const OperandModifierToken &Flag, FlagNames &Seen,
                            const Message &Repeated, ALUSource &Source);
   bool analyzeLastUse(const OperandModifierToken &Flag, const Operand &O,
                       FlagNames &Seen, const Message &Repeated,
                       ALUSource &Source);
-  /// The operand behind the flags. Immediates have \p NumBits.
+  /// Checks the operand itself, without its flags. \p NumBits: the width of
+  /// immediates.
   bool analyzeSource(const Operand &O, unsigned Number, unsigned NumBits,
                      ALUSource &Source);
 

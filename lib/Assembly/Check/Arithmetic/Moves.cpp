@@ -1,4 +1,4 @@
-//===- Moves.cpp - Checking moves -----------------------------------------===//
+//===- Moves.cpp - Check move instructions --------------------------------===//
 
 #include "Assembly/Check/Analyses.h"
 #include "Assembly/Check/InstructionAnalyzer.h"
@@ -24,10 +24,10 @@ private:
   bool analyzeType(ModifierUse Use, const Modifier &M);
   bool checkOperandCount();
 
-  bool analyzeTargetFlag(const OperandModifierToken &Flag, FlagNames &Seen);
-  bool analyzeTarget(const Operand &O);
-  bool getTarget(const Operand &O);
-  bool checkTarget(TextSpan Span);
+  bool analyzeDstFlag(const OperandModifierToken &Flag, FlagNames &Seen);
+  bool analyzeDst(const Operand &O);
+  bool getDst(const Operand &O);
+  bool checkDst(TextSpan Span);
 
   bool analyzeSourceFlag(const OperandModifierToken &Flag, const Operand &O,
                          FlagNames &Seen);
@@ -41,7 +41,7 @@ private:
   bool analyzeSwizzleOperand(const Operand &O, Precision Width, unsigned Extra,
                              unsigned &Number);
 
-  /// Odd types are full.
+  /// Encodings of full-precision types are odd.
   Precision getWidth(BitField Type) const {
     return Type.get(Word) & 1 ? Precision::Full : Precision::Half;
   }
@@ -55,7 +55,7 @@ private:
 
 bool MOVEAnalyzer::analyze() {
   if (!analyzePrefixes() || !analyzeModifiers() || !checkOperandCount() ||
-      !analyzeTarget(S.Operands[0]))
+      !analyzeDst(S.Operands[0]))
     return false;
   if (Op.get(Attr::NoSource))
     return true;
@@ -102,7 +102,7 @@ bool MOVEAnalyzer::analyzePrefixes() {
       return fail(Prefix.Span, Messages::NoRepeat);
     Repeat = std::max(1, int(Prefix.Value) - int(PrefixName::Rpt));
     F::Repeat.set(Word, *Repeat);
-    if (!once(Seen, Prefix.Span, Messages::RepeatedPrefix, "(rpt*)"))
+    if (!expectOnce(Seen, Prefix.Span, Messages::RepeatedPrefix, "(rpt*)"))
       return false;
   }
   return true;
@@ -120,10 +120,10 @@ bool MOVEAnalyzer::analyzeModifiers() {
       return false;
     if (!expectOneModifier(Use, M))
       return false;
-    placeModifier(Use, M);
+    encodeModifier(Use, M);
   }
   if (const GivenModifier &Types = given(Slot::Types)) {
-    constexpr unsigned NumTypes = 6; // that have a modifier of their own
+    constexpr unsigned NumTypes = 6; // Types with a modifier.
     F::SrcType.set(Word, Types.Value / NumTypes);
     F::DstType.set(Word, Types.Value % NumTypes);
     if (F::SrcType.get(Word) != F::DstType.get(Word) &&
@@ -153,20 +153,21 @@ bool MOVEAnalyzer::checkOperandCount() {
 // Destination
 //===----------------------------------------------------------------------===//
 
-bool MOVEAnalyzer::analyzeTargetFlag(const OperandModifierToken &Flag,
-                                     FlagNames &Seen) {
+bool MOVEAnalyzer::analyzeDstFlag(const OperandModifierToken &Flag,
+                                  FlagNames &Seen) {
   switch (Flag.Name) {
   case OperandModifier::Even:
   case OperandModifier::PosInfinity:
   case OperandModifier::NegInfinity:
-    if (!once(Seen, Flag.Span, Messages::RepeatedDestinationFlag,
-              "Rounding mode"))
+    if (!expectOnce(Seen, Flag.Span, Messages::RepeatedDestinationFlag,
+                    "Rounding mode"))
       return false;
     F::Round.set(Word,
                  1 + unsigned(Flag.Name) - unsigned(OperandModifier::Even));
     return Op.get(Attr::Round) || fail(Flag.Span, Messages::NoRounding);
   case OperandModifier::Sat:
-    if (!once(Seen, Flag.Span, Messages::RepeatedDestinationFlag, "(sat)"))
+    if (!expectOnce(Seen, Flag.Span, Messages::RepeatedDestinationFlag,
+                    "(sat)"))
       return false;
     F::Sat.set(Word, 1);
     return Op.get(Attr::Sat) || fail(Flag.Span, Messages::NoSaturation);
@@ -175,12 +176,12 @@ bool MOVEAnalyzer::analyzeTargetFlag(const OperandModifierToken &Flag,
   }
 }
 
-bool MOVEAnalyzer::analyzeTarget(const Operand &O) {
+bool MOVEAnalyzer::analyzeDst(const Operand &O) {
   FlagNames Seen;
   for (const OperandModifierToken &Flag : O.Modifiers)
-    if (!analyzeTargetFlag(Flag, Seen))
+    if (!analyzeDstFlag(Flag, Seen))
       return false;
-  if (!getTarget(O) || !checkTarget(O.Span))
+  if (!getDst(O) || !checkDst(O.Span))
     return false;
   const int FirstOffset = A.Generation == Mk4 ? -128 : 0;
   if (Dst.Relative &&
@@ -188,13 +189,14 @@ bool MOVEAnalyzer::analyzeTarget(const Operand &O) {
                      "Destination offset"))
     return false;
   F::Dst.set(Word, getRegisterNumber(Dst));
-  // The fixed bits of some operations include the address register's number.
+  // Must not clear DstRel: the fixed bits of some operations use it for the
+  // number of the address register.
   if (Dst.Relative)
     F::DstRel.set(Word, 1);
   return true;
 }
 
-bool MOVEAnalyzer::getTarget(const Operand &O) {
+bool MOVEAnalyzer::getDst(const Operand &O) {
   const auto *Name = O.as<Identifier>();
   if (Name && Name->Keyword &&
       Name->Keyword->Kind == KeywordKind::RegisterName) {
@@ -216,8 +218,8 @@ bool MOVEAnalyzer::getTarget(const Operand &O) {
            : getRelativeRegister(*Relative, O.Span, Dst);
 }
 
-/// Some moves have only one place to write to.
-bool MOVEAnalyzer::checkTarget(TextSpan Span) {
+/// Checks the destination of moves that have only one.
+bool MOVEAnalyzer::checkDst(TextSpan Span) {
   struct Target {
     RegisterType Type;
     StringRef Name;
@@ -245,14 +247,15 @@ bool MOVEAnalyzer::analyzeSourceFlag(const OperandModifierToken &Flag,
                                      const Operand &O, FlagNames &Seen) {
   if (Flag.Name == OperandModifier::Last) {
     const auto *R = O.as<AsmRegister>();
-    return once(Seen, Flag.Span, Messages::RepeatedSourceFlag, "(last)") &&
+    return expectOnce(Seen, Flag.Span, Messages::RepeatedSourceFlag,
+                      "(last)") &&
            ((R && (R->Type == AsmRegisterType::R ||
                    R->Type == AsmRegisterType::Hr)) ||
             fail(Flag.Span, Messages::LastWithoutRegister));
   }
   if (Flag.Name != OperandModifier::R)
     return fail(Flag.Span, Messages::UnknownMoveSourceFlag);
-  if (!once(Seen, Flag.Span, Messages::RepeatedSourceFlag, "(r)"))
+  if (!expectOnce(Seen, Flag.Span, Messages::RepeatedSourceFlag, "(r)"))
     return false;
   if (!Repeat)
     return check(Flag.Span, Messages::RepeatWithoutEffect);
@@ -300,7 +303,8 @@ bool MOVEAnalyzer::analyzeSourceRegister(const Operand &O) {
            : getRelativeRegister(*Relative, O.Span, Source);
 }
 
-/// Negative numbers have as many bits as others.
+/// Truncates \p Value to \p NumBits. Reports an error if it fits neither as a
+/// signed nor as an unsigned integer.
 bool MOVEAnalyzer::keepLowBits(const Operand &O, int64_t Value,
                                unsigned NumBits, uint32_t &Low) {
   Low = Value & maskTrailingOnes<uint32_t>(NumBits);
@@ -330,10 +334,10 @@ bool MOVEAnalyzer::analyzeNumber(const Operand &O, const Literal &L) {
       Value = *Bits;
     }
   }
-  // The lane of a move between lanes stands above it.
-  constexpr unsigned LargestBesideLane = 4095;
+  // The bits above hold the lane.
+  constexpr unsigned MaxWithLane = 4095;
   if (Op.get(Attr::Lane) && S.Operands.size() == 3 &&
-      !expectInRange(Value, 0, LargestBesideLane, O.Span, "Source 0"))
+      !expectInRange(Value, 0, MaxWithLane, O.Span, "Source 0"))
     return false;
   F::SrcClass.set(Word, unsigned(SourceType::Immediate));
   F::Src.set(Word, Value);
@@ -386,7 +390,7 @@ bool MOVEAnalyzer::analyzeLane(const Operand &O) {
 }
 
 //===----------------------------------------------------------------------===//
-// Moves between lanes, and of the cycle counter
+// Moves between lanes, and cycle counter
 //===----------------------------------------------------------------------===//
 
 bool MOVEAnalyzer::analyzeShift() {
@@ -396,7 +400,7 @@ bool MOVEAnalyzer::analyzeShift() {
       HasRegister && Source.Type == RegisterType::UniformGpr;
   if (Dst.Type != RegisterType::UniformGpr && !FromUniform)
     return fail(S.span(), Messages::NoUniformRegister);
-  // The types of one kind differ in the lowest bit.
+  // f16 and f32, u16 and u32, and so on differ only in the lowest bit.
   const unsigned From = F::SrcType.get(Word), To = F::DstType.get(Word);
   if (Dst.Type == RegisterType::UniformGpr && HasRegister &&
       Source.Type == RegisterType::Gpr && From / 2 != To / 2 &&
@@ -421,8 +425,9 @@ bool MOVEAnalyzer::analyzeCycles() {
 // Several registers
 //===----------------------------------------------------------------------===//
 
-/// swz has two destinations and two sources; gat and sct have one on one side
-/// and four on the other, where the one covers four components.
+/// Checks moves of several registers. swz has two destinations and two sources.
+/// gat and sct move four registers to or from four consecutive ones, of which
+/// the text names the first.
 bool MOVEAnalyzer::analyzeSwizzle() {
   if (!analyzePrefixes() || !analyzeModifiers())
     return false;
@@ -442,7 +447,7 @@ bool MOVEAnalyzer::analyzeSwizzle() {
             Extra, Numbers[N]))
       return false;
   }
-  // Sources stand in front of the other destinations.
+  // In the word, the sources precede the other destinations.
   F::Dst.set(Word, Numbers[0]);
   std::rotate(Numbers + 1, Numbers + NumDestinations, Numbers + NumOperands);
   for (unsigned N = 1; N != NumOperands; ++N)

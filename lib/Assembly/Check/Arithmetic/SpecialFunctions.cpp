@@ -1,4 +1,4 @@
-//===- SpecialFunctions.cpp - Checking EFU instructions -------------------===//
+//===- SpecialFunctions.cpp - Check EFU instructions ----------------------===//
 
 #include "Assembly/Check/Analyses.h"
 #include "Assembly/Check/Arithmetic/ALUAnalyzer.h"
@@ -17,7 +17,7 @@ public:
 
 private:
   bool analyzePrefix(const Token<PrefixName> &Prefix);
-  bool analyzeTarget(const Operand &O);
+  bool analyzeDst(const Operand &O);
   bool analyzeSourceFlag(const OperandModifierToken &Flag, FlagNames &Seen);
 
   RegisterOperand Dst;
@@ -34,7 +34,7 @@ bool EFUAnalyzer::analyze() {
     return fail(S.Modifiers.front().Span, Messages::NoEFUModifiers);
   if (S.Operands.size() != 2)
     return fail(S.Operation.Span, Messages::WrongNumberOfSources, 1);
-  if (!analyzeTarget(S.Operands[0]))
+  if (!analyzeDst(S.Operands[0]))
     return false;
   FlagNames Seen;
   for (const OperandModifierToken &Flag : S.Operands[1].Modifiers)
@@ -64,7 +64,7 @@ bool EFUAnalyzer::analyzePrefix(const Token<PrefixName> &Prefix) {
   return expectRepeatCount(Prefix) && analyzeRepeat(Prefix);
 }
 
-bool EFUAnalyzer::analyzeTarget(const Operand &O) {
+bool EFUAnalyzer::analyzeDst(const Operand &O) {
   return expectNoFlags(O, Messages::EFUResultWithFlags) &&
          analyzeDestination(O, Messages::RelativeEFUDestination,
                             Messages::NoEFUDestination, Dst) &&

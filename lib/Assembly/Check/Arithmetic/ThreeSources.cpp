@@ -1,4 +1,4 @@
-//===- ThreeSources.cpp - Checking three-source ALU instructions ----------===//
+//===- ThreeSources.cpp - Check three-source instructions -----------------===//
 
 #include "Assembly/Check/Analyses.h"
 #include "Assembly/Check/Arithmetic/ALUAnalyzer.h"
@@ -10,7 +10,8 @@ using namespace llvm::KGPU::Asm;
 using F = CInstrIsaALU3;
 
 namespace {
-/// The flags that a source takes, as digits of the attribute SourceFlags.
+/// The flags that a source accepts. The attribute SourceFlags has one
+/// hexadecimal digit for each source.
 enum class SourceFlags {
   Plain,
   Negatable,
@@ -29,14 +30,14 @@ public:
 private:
   bool analyzePrefix(const Token<PrefixName> &Prefix);
   bool analyzeModifiers();
-  bool analyzeTarget(const Operand &O);
+  bool analyzeDst(const Operand &O);
   SourceFlags getFlags(unsigned Number) const;
   bool analyzeSourceFlag(const OperandModifierToken &Flag, unsigned Number);
   bool analyzeSign(const OperandModifierToken &Flag, unsigned Number);
   bool analyzeHalf(const OperandModifierToken &Flag, unsigned Number);
   bool analyzeSourceOperand(unsigned Number);
   bool analyzeMask(const Operand &O, const Literal &L, ALUSource &Source);
-  bool expectChoices(unsigned Number);
+  bool expectSignAndHalf(unsigned Number);
 
   bool checkSecondSource();
   bool checkWidths();
@@ -45,7 +46,7 @@ private:
   bool countMatrix();
   void encode();
 
-  struct ThirdSource : ALUSource {
+  struct ALU3Source : ALUSource {
     FlagNames Seen;
     Optional<bool> High;
     TextSpan HalfSpan;
@@ -53,7 +54,7 @@ private:
 
   FlagNames Seen;
   RegisterOperand Dst;
-  ThirdSource Sources[3];
+  ALU3Source Sources[3];
 };
 } // namespace
 
@@ -65,7 +66,7 @@ bool ALU3Analyzer::analyze() {
     return false;
   if (S.Operands.size() != 4)
     return fail(S.span(), Messages::NotThreeSources, S.Operands.size());
-  if (!analyzeTarget(S.Operands[0]) || !analyzeSourceOperand(0) ||
+  if (!analyzeDst(S.Operands[0]) || !analyzeSourceOperand(0) ||
       !analyzeSourceOperand(1) || !analyzeSourceOperand(2) ||
       !checkSecondSource() || !checkWidths() || !checkHalves())
     return false;
@@ -85,8 +86,8 @@ void ALU3Analyzer::encode() {
   if (Width && (*Width == 16) != (Dst.Width == Precision::Half))
     F::DstConvert.set(Word, 1);
   for (unsigned N = 0; N != 3; ++N) {
-    encodeThirdSource(Word, N, Sources[N], Op.get(Attr::Masks).hasValue(),
-                      A.Generation);
+    encodeALU3Source(Word, N, Sources[N], Op.get(Attr::Masks).hasValue(),
+                     A.Generation);
     if (Sources[N].Repeats)
       F::SrcRpt[N].set(Word, 1);
     if (Op.get(Attr::Packed) && Sources[N].Width == Precision::Half)
@@ -102,13 +103,13 @@ bool ALU3Analyzer::analyzePrefix(const Token<PrefixName> &Prefix) {
   if (Prefix.Value == PrefixName::Ss || Prefix.Value == PrefixName::Ul)
     return analyzeWaits(Prefix, /*Once=*/true);
   if (const unsigned Count = getNumNops(Prefix.Value)) {
-    if (!once(Seen, Prefix.Span, Messages::RepeatedPrefix, "(nop*)"))
+    if (!expectOnce(Seen, Prefix.Span, Messages::RepeatedPrefix, "(nop*)"))
       return false;
     return analyzeNops(F::SrcRpt, Count, Prefix.Span);
   }
   if (!isRepeat(Prefix.Value))
     return analyzeCommonPrefix(Prefix);
-  if (Op.get(Attr::AllWidths)) // which have the place of the count
+  if (Op.get(Attr::AllWidths)) // The modifier uses its bits.
     return fail(Prefix.Span, Messages::NoRepeat);
   return expectRepeatCount(Prefix) && analyzeRepeat(Prefix) &&
          (!NumNops || fail(Prefix.Span, Messages::RepeatAfterNops));
@@ -121,7 +122,7 @@ bool ALU3Analyzer::analyzeModifiers() {
       return fail(M.Span, Messages::UnknownModifier);
     if (!expectOneModifier(Use, M) || !acceptModifier(Use, M))
       return false;
-    placeModifier(Use, M);
+    encodeModifier(Use, M);
   }
   if (Op.get(Attr::Matrix) && !given(Slot::Widths))
     return fail(S.span(), Messages::NoWidths);
@@ -133,14 +134,14 @@ bool ALU3Analyzer::analyzeModifiers() {
 // Operands
 //===----------------------------------------------------------------------===//
 
-bool ALU3Analyzer::analyzeTarget(const Operand &O) {
+bool ALU3Analyzer::analyzeDst(const Operand &O) {
   FlagNames Seen;
   for (const OperandModifierToken &Flag : O.Modifiers) {
     const bool IsSat = Flag.Name == OperandModifier::Sat;
     if (!IsSat && Flag.Name != OperandModifier::Clamp)
       return fail(Flag.Span, Messages::UnknownResultFlag);
     const StringRef Name = IsSat ? "(sat)" : "(clamp)";
-    if (!once(Seen, Flag.Span, Messages::RepeatedDestinationFlag, Name))
+    if (!expectOnce(Seen, Flag.Span, Messages::RepeatedDestinationFlag, Name))
       return false;
     if (!Op.get(IsSat ? Attr::Sat : Attr::Clamp))
       return fail(Flag.Span, Messages::UnsupportedResultFlag, Name);
@@ -150,7 +151,7 @@ bool ALU3Analyzer::analyzeTarget(const Operand &O) {
   DstSpan = O.Span;
   if (!R)
     return fail(O.Span, Messages::DestinationNoRegister);
-  // Only general registers have a width to write.
+  // Predicates, address registers and the like have no width.
   return getRegister(*R, O.Span, Dst) &&
          (Dst.Width != Precision::None ||
           fail(O.Span, Messages::DestinationNoRegister));
@@ -162,7 +163,7 @@ SourceFlags ALU3Analyzer::getFlags(unsigned Number) const {
 
 bool ALU3Analyzer::analyzeSourceFlag(const OperandModifierToken &Flag,
                                      unsigned Number) {
-  ThirdSource &Source = Sources[Number];
+  ALU3Source &Source = Sources[Number];
   switch (Flag.Name) {
   case OperandModifier::Abs:
   case OperandModifier::Neg:
@@ -186,7 +187,7 @@ bool ALU3Analyzer::analyzeSourceFlag(const OperandModifierToken &Flag,
   }
 }
 
-/// The flags that share a bit of the word, according to the operation.
+/// Handles the flags that set SrcNeg. Its meaning depends on the operation.
 bool ALU3Analyzer::analyzeSign(const OperandModifierToken &Flag,
                                unsigned Number) {
   struct Meaning {
@@ -209,8 +210,8 @@ bool ALU3Analyzer::analyzeSign(const OperandModifierToken &Flag,
     }
   };
   const Meaning M = Describe();
-  if (!once(Sources[Number].Seen, Flag.Span, Messages::RepeatedSourceFlag,
-            M.Name))
+  if (!expectOnce(Sources[Number].Seen, Flag.Span, Messages::RepeatedSourceFlag,
+                  M.Name))
     return false;
   if (!M.IsAccepted)
     return fail(Flag.Span, Messages::UnsupportedFlagOfSource, M.Refusal,
@@ -221,10 +222,10 @@ bool ALU3Analyzer::analyzeSign(const OperandModifierToken &Flag,
 
 bool ALU3Analyzer::analyzeHalf(const OperandModifierToken &Flag,
                                unsigned Number) {
-  ThirdSource &Source = Sources[Number];
+  ALU3Source &Source = Sources[Number];
   const SourceFlags Flags = getFlags(Number);
-  if (!once(Source.Seen, Flag.Span, Messages::RepeatedSourceFlag,
-            "(high)/(low)"))
+  if (!expectOnce(Source.Seen, Flag.Span, Messages::RepeatedSourceFlag,
+                  "(high)/(low)"))
     return false;
   Source.High = Flag.Name == OperandModifier::High;
   Source.HalfSpan = Flag.Span;
@@ -239,7 +240,7 @@ bool ALU3Analyzer::analyzeHalf(const OperandModifierToken &Flag,
 bool ALU3Analyzer::analyzeSourceOperand(unsigned Number) {
   constexpr unsigned NumBits = 8;
   const Operand &O = S.Operands[1 + Number];
-  ThirdSource &Source = Sources[Number];
+  ALU3Source &Source = Sources[Number];
   for (const OperandModifierToken &Flag : O.Modifiers)
     if (!analyzeSourceFlag(Flag, Number))
       return false;
@@ -254,7 +255,7 @@ bool ALU3Analyzer::analyzeSourceOperand(unsigned Number) {
     if (!analyzeSource(O, Number, NumBits, Source))
       return false;
   }
-  return expectChoices(Number);
+  return expectSignAndHalf(Number);
 }
 
 bool ALU3Analyzer::analyzeMask(const Operand &O, const Literal &L,
@@ -263,7 +264,7 @@ bool ALU3Analyzer::analyzeMask(const Operand &O, const Literal &L,
   Source.Span = O.Span;
   Source.Kind = ALUSource::IsInteger;
   Source.Width = L.Half ? Precision::Half : Precision::Full;
-  // There is no place for a float.
+  // The field can't hold floating-point constants.
   if (!L.isInteger())
     return fail(O.Span, Messages::NoImmediates);
   Source.Value = L.Value & Mask;
@@ -276,9 +277,9 @@ bool ALU3Analyzer::analyzeMask(const Operand &O, const Literal &L,
                      L.Value & Mask);
 }
 
-/// Flags that say how a source is to be read must not be missing.
-bool ALU3Analyzer::expectChoices(unsigned Number) {
-  const ThirdSource &Source = Sources[Number];
+/// Reports missing flags that a source needs.
+bool ALU3Analyzer::expectSignAndHalf(unsigned Number) {
+  const ALU3Source &Source = Sources[Number];
   const SourceFlags Flags = getFlags(Number);
   if ((Flags == SourceFlags::SignSelect ||
        Flags == SourceFlags::SignHalfSelect) &&
@@ -296,7 +297,7 @@ bool ALU3Analyzer::expectChoices(unsigned Number) {
 }
 
 //===----------------------------------------------------------------------===//
-// All operands together
+// Combinations of operands
 //===----------------------------------------------------------------------===//
 
 bool ALU3Analyzer::checkSecondSource() {
@@ -315,7 +316,7 @@ bool ALU3Analyzer::checkWidths() {
   if (const Optional<unsigned> Width = Op.get(Attr::SourceWidth)) {
     std::fill_n(Widths, 3, toWidth(*Width == 32));
   } else if (const GivenModifier &M = given(Slot::Widths)) {
-    // Numbered as source width, destination width.
+    // Encoded as source width, destination width.
     if (Dst.Width != toWidth(M.Value & 1))
       return fail(DstSpan, Messages::WrongResultWidth,
                   getName(toWidth(M.Value & 1)));
@@ -348,9 +349,9 @@ bool ALU3Analyzer::checkWidth(unsigned Number, Precision Width) {
   return fail(Source.Span, Messages::WrongSourceWidth, Number, getName(Width));
 }
 
-/// If the first source has a sign and a half, it is the second one's half.
+/// The first source has to select the same half as the second one.
 bool ALU3Analyzer::checkHalves() {
-  const ThirdSource &First = Sources[0];
+  const ALU3Source &First = Sources[0];
   if (getFlags(0) != SourceFlags::SignHalfSelect)
     return true;
   if (!First.High)
@@ -359,7 +360,8 @@ bool ALU3Analyzer::checkHalves() {
          check(First.HalfSpan, Messages::DifferentHalves);
 }
 
-/// The last source of a matrix operation tells how many elements a row has.
+/// Counts the registers of a matrix operation. Its last source encodes the
+/// number of elements in a row.
 bool ALU3Analyzer::countMatrix() {
   constexpr StringLiteral Reason = "matrix row element count";
   if (Sources[2].Kind != ALUSource::IsInteger)

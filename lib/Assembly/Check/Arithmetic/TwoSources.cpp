@@ -1,4 +1,4 @@
-//===- TwoSources.cpp - Checking two-source ALU instructions --------------===//
+//===- TwoSources.cpp - Check two-source instructions ---------------------===//
 
 #include "Assembly/Check/Analyses.h"
 #include "Assembly/Check/Arithmetic/ALUAnalyzer.h"
@@ -20,7 +20,7 @@ private:
   bool analyzeModifier(const Modifier &M);
   bool analyzeDestinationFlag(const OperandModifierToken &Flag,
                               FlagNames &Seen);
-  bool analyzeTarget(const Operand &O);
+  bool analyzeDst(const Operand &O);
   bool analyzeSourceFlag(const OperandModifierToken &Flag, const Operand &O,
                          unsigned Number, FlagNames &Seen);
   bool analyzeSourceOperand(unsigned Number);
@@ -42,7 +42,7 @@ bool ALU2Analyzer::analyze() {
       return false;
   if (S.Operands.size() != 1 + NumSources)
     return fail(S.Operation.Span, Messages::WrongNumberOfSources, NumSources);
-  if (!analyzeTarget(S.Operands[0]) || !analyzeSourceOperand(0) ||
+  if (!analyzeDst(S.Operands[0]) || !analyzeSourceOperand(0) ||
       (NumSources == 2 && !(analyzeSourceOperand(1) && compareSources())) ||
       !checkConversion())
     return false;
@@ -77,7 +77,7 @@ bool ALU2Analyzer::analyzeModifier(const Modifier &M) {
     return false;
   if (given(Slot::Comparison) && !check(M.Span, Messages::RepeatedComparison))
     return false;
-  placeModifier(Use, M);
+  encodeModifier(Use, M);
   return true;
 }
 
@@ -105,10 +105,10 @@ bool ALU2Analyzer::analyzeDestinationFlag(const OperandModifierToken &Flag,
   if (!Op.get(Known->Needed))
     return fail(Flag.Span, Messages::UnsupportedDestinationFlag, Known->Text);
   Known->Field.set(Word, 1);
-  return once(Seen, Flag.Span, Messages::RepeatedALUFlag, Known->Text);
+  return expectOnce(Seen, Flag.Span, Messages::RepeatedALUFlag, Known->Text);
 }
 
-bool ALU2Analyzer::analyzeTarget(const Operand &O) {
+bool ALU2Analyzer::analyzeDst(const Operand &O) {
   FlagNames Seen;
   for (const OperandModifierToken &Flag : O.Modifiers)
     if (!analyzeDestinationFlag(Flag, Seen))
@@ -129,7 +129,8 @@ bool ALU2Analyzer::analyzeTarget(const Operand &O) {
   return true;
 }
 
-/// Whether the instruction writes another width than it computes, and may.
+/// Encodes a conversion of the result if the destination and the sources differ
+/// in width. Reports it if the operation can't convert.
 bool ALU2Analyzer::checkConversion() {
   const bool HasWidth = Dst.isGeneral() || Dst.Type == RegisterType::PCReg;
   const bool WritesHalf = Dst.Width == Precision::Half;
@@ -156,7 +157,7 @@ bool ALU2Analyzer::analyzeSourceFlag(const OperandModifierToken &Flag,
   case OperandModifier::Not:
   case OperandModifier::Abs:
   case OperandModifier::Absneg: {
-    if (Op.get(Half)) // which has the same place
+    if (Op.get(Half)) // Uses the same bits.
       return fail(Flag.Span, Messages::SignBesideHalf, Number);
     if (is_contained(Seen, "sign") &&
         !check(Flag.Span, Messages::OverriddenSourceFlag))
@@ -173,7 +174,7 @@ bool ALU2Analyzer::analyzeSourceFlag(const OperandModifierToken &Flag,
     if (!Op.get(Half))
       return fail(Flag.Span, Messages::UnsupportedHalfChoice, Number);
     F::SrcMod[Number].set(Word, Flag.Name == OperandModifier::High);
-    return once(Seen, Flag.Span, Messages::RepeatedHalfChoice, "half");
+    return expectOnce(Seen, Flag.Span, Messages::RepeatedHalfChoice, "half");
   case OperandModifier::R:
     return analyzeSourceRepeat(Flag, Seen, Messages::RepeatedSourceALUFlag,
                                Source);
@@ -212,7 +213,7 @@ bool ALU2Analyzer::compareSources() {
     return fail(Span, Messages::TwoImmediates);
   if (Sources[0].Width == Sources[1].Width)
     return true;
-  // A number has the width that the other source needs.
+  // An integer immediate takes the width of the other source.
   for (unsigned N : {0, 1}) {
     ALUSource &Source = Sources[N];
     if (Source.Kind == ALUSource::IsInteger &&

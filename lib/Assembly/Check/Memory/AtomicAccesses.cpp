@@ -1,4 +1,4 @@
-//===- AtomicAccesses.cpp - Checking atomic accesses to memory ------------===//
+//===- AtomicAccesses.cpp - Check atomics on addresses --------------------===//
 
 #include "Assembly/Check/Analyses.h"
 #include "Assembly/Check/Memory/LDSTAnalyzer.h"
@@ -16,7 +16,7 @@ public:
   bool analyze();
 
 private:
-  /// What the modifiers stand for.
+  /// Encodings of the modifiers.
   enum Memory { Local, Global, Generic };
   enum Layer { Chip, GPU };
 
@@ -59,7 +59,7 @@ bool AtomicAnalyzer::analyzeModifier(const Modifier &M) {
   if (!expectOneModifier(Use, M) ||
       (Use.Row->Slot == Slot::MemoryLayer && !analyzeLayer(Use, M)))
     return false;
-  placeModifier(Use, M);
+  encodeModifier(Use, M);
   return true;
 }
 
@@ -107,7 +107,7 @@ bool AtomicAnalyzer::analyzeResult(const Operand &O) {
   if (!getNamedRegister(O, R, Messages::WrongDestination, "a full register"))
     return false;
   F::Dst.set(Word, getRegisterNumber(R));
-  // The chip's own layer always returns the old value.
+  // Atomics in the layer of the chip can't discard the old value.
   const bool CanDrop =
       getMemory() == Local || F::Src0Rel.get(Word) == unsigned(GPU);
   const ArchitectureSupport Support =

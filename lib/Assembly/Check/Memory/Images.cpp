@@ -1,4 +1,4 @@
-//===- Images.cpp - Checking accesses to images and buffers ---------------===//
+//===- Images.cpp - Check accesses to images and buffers ------------------===//
 
 #include "Assembly/Check/Analyses.h"
 #include "Assembly/Check/Memory/ResourceAnalyzer.h"
@@ -174,7 +174,8 @@ bool ImageAnalyzer::analyzeAtomic() {
          analyzeSource2(S.Operands[2], NumberName);
 }
 
-/// The old value, the new one and the one to compare with.
+/// Checks the register of an atomic's data: the old value, the new one and the
+/// comparand, in consecutive registers.
 bool ImageAnalyzer::analyzeAtomicData(const Operand &O) {
   RegisterOperand R;
   if (!getNamedRegister(O, R, Messages::WrongDestination, "a full GPR"))

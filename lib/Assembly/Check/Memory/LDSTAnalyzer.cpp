@@ -1,4 +1,4 @@
-//===- LDSTAnalyzer.cpp - What loads and stores share ---------------------===//
+//===- LDSTAnalyzer.cpp - Base class of load and store checks -------------===//
 
 #include "Assembly/Check/Memory/LDSTAnalyzer.h"
 
@@ -12,7 +12,7 @@ using F = CInstrIsaLDST;
 //===----------------------------------------------------------------------===//
 
 void LDSTAnalyzer::setDataType(LDSTDataType Type) {
-  // Wide types share the codes of bytes.
+  // u64 shares the encoding of u8, s64 that of s8.
   static constexpr uint8_t Codes[] = {0, 1, 2, 3, 4, 5, 6, 6, 7, 7};
   DataType = Type;
   F::LdstType.set(Word, Codes[unsigned(Type)]);
@@ -38,7 +38,7 @@ bool LDSTAnalyzer::analyzeDataType(const Modifier &M) {
   if (!expectOneModifier(Use, M) ||
       (Op.get(Attr::DataType) && !check(M.Span, Messages::UnexpectedType)))
     return false;
-  placeModifier(Use, M);
+  encodeModifier(Use, M);
   setDataType(LDSTDataType(Use.Value));
   const Attr Needed = Types[Use.Value];
   return accepts(Needed) || check(Op.getSupport(Needed), M.Span,

@@ -1,4 +1,4 @@
-//===- LDSTAnalyzer.h - What loads and stores share -------------*- C++ -*-===//
+//===- LDSTAnalyzer.h - Base class of load and store checks -----*- C++ -*-===//
 
 #ifndef KCLC_ASSEMBLY_CHECK_MEMORY_LDSTANALYZER_H
 #define KCLC_ASSEMBLY_CHECK_MEMORY_LDSTANALYZER_H
@@ -9,10 +9,10 @@ namespace llvm {
 namespace KGPU {
 namespace Asm {
 
-/// An address in the forms that the instruction words have.
+/// An address in one of the forms that instructions can encode.
 struct MemoryAddress {
   Optional<RegisterOperand> Base, Index;
-  bool IsInA1 = false; ///< the address register a1 is the base
+  bool IsInA1 = false; ///< The base is address register a1.
   int64_t Offset = 0;
 };
 
@@ -26,16 +26,17 @@ protected:
   void setDataType(LDSTDataType Type);
   Precision getWidth() const;
   bool hasWideData() const;
-  /// Where the text gives the type; null if it does not.
+  /// Returns the modifier with the data type, or null.
   const Modifier *getTypeModifier() const { return given(Slot::DataType).M; }
 
   bool expectOperands(unsigned Number);
-  /// The number of an operand that is a decimal one, and no half one.
+  /// Returns a decimal immediate that isn't marked as half precision.
   static Optional<int64_t> getNumber(const Operand &O);
   static Optional<MemoryType> getOperandMemory(const Operand &O);
 
-  // Addresses: a base with an offset; the same or a number; a1, a number or
-  // both; either of them; a base with another register and an offset.
+  // Address operands, in the order of the functions: "[base + offset]"; "[base
+  // + offset]" or "[offset]"; "[a1 + offset]", where either may be missing;
+  // "[a1]" or "[offset]"; "[base + index + offset]".
   bool getBaseAddress(const Operand &O, MemoryAddress &M);
   bool getLocalAddress(const Operand &O, MemoryAddress &M);
   bool getConstantAddress(const Operand &O, MemoryAddress &M);

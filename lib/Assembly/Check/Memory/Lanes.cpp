@@ -1,7 +1,6 @@
-//===- Lanes.cpp - Checking shuffles and what goes with them --------------===//
+//===- Lanes.cpp - Check shuffles, lane IDs and pipes ---------------------===//
 //
-// Operations of the load/store unit that access no memory by an address:
-// shuffles, numbers of the running lane, and pipes.
+// Operations of the load/store unit without an address.
 //
 //===----------------------------------------------------------------------===//
 
@@ -32,7 +31,7 @@ private:
 };
 } // namespace
 
-/// A register as wide as the data.
+/// Checks a register of the data type's width.
 bool LaneAnalyzer::analyzeData(const Operand &O, BitField Field,
                                const Message &Wrong) {
   const bool AcceptsUniform = Op.get(Attr::ToUniform).hasValue();
@@ -60,7 +59,7 @@ bool LaneAnalyzer::analyzeShuffleModifier(const Modifier &M) {
     return analyzeDataType(M);
   if (!expectOneModifier(Use, M))
     return false;
-  placeModifier(Use, M);
+  encodeModifier(Use, M);
   return true;
 }
 
@@ -98,7 +97,7 @@ bool LaneAnalyzer::analyzeLane(const Operand &O) {
 }
 
 //===----------------------------------------------------------------------===//
-// Numbers of the lane, and pipes
+// Lane IDs and pipes
 //===----------------------------------------------------------------------===//
 
 bool LaneAnalyzer::analyzeGet() {

@@ -1,7 +1,7 @@
-//===- LoadedConstants.cpp - Checking loads of constants ------------------===//
+//===- LoadedConstants.cpp - Check loads of constants ---------------------===//
 //
-// From a buffer into registers, and from a buffer or an image into the
-// constant file.
+// ldc loads from a constant buffer to registers; ldc.k and ldib.k load from a
+// buffer or an image to the constant file.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,12 +20,12 @@ public:
   using ResourceAnalyzer::ResourceAnalyzer;
   bool analyze();
   bool analyzeToConstants();
-  /// "ldc.1.k" instead of "ldc.k.1".
+  /// Handles "ldc.1.k", the deprecated spelling of "ldc.k.1".
   bool analyzeOldSpelling(const Modifier &K);
 
 private:
   bool completeDataType();
-  bool analyzeTarget(const Operand &O);
+  bool analyzeDst(const Operand &O);
 };
 } // namespace
 
@@ -49,7 +49,7 @@ bool ConstantLoadAnalyzer::analyze() {
 
 bool ConstantLoadAnalyzer::analyzeToConstants() {
   return begin(ModifierKind::Constants) && completeDataType() &&
-         expectLength() && expectOperands(3) && analyzeTarget(S.Operands[0]) &&
+         expectLength() && expectOperands(3) && analyzeDst(S.Operands[0]) &&
          expectNoFlags(S.Operands[1], Messages::SourceWithModifiers, 1) &&
          analyzeConstantOffset(S.Operands[1], /*CountAsFull=*/true) &&
          analyzeSource2(S.Operands[2], "an 8-bit signed integer immediate");
@@ -65,8 +65,8 @@ bool ConstantLoadAnalyzer::completeDataType() {
          check(Type->Span, Messages::OnlyWordsAndHalves);
 }
 
-/// c[a1]
-bool ConstantLoadAnalyzer::analyzeTarget(const Operand &O) {
+/// Checks the destination, which has to be c[a1].
+bool ConstantLoadAnalyzer::analyzeDst(const Operand &O) {
   if (!expectNoFlags(O, Messages::OnlyDestinationWithFlags))
     return false;
   const auto *M = O.as<MemoryAccess>();

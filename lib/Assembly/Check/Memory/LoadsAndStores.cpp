@@ -1,7 +1,7 @@
-//===- LoadsAndStores.cpp - Checking plain loads and stores ---------------===//
+//===- LoadsAndStores.cpp - Check plain loads and stores ------------------===//
 
 #include "Assembly/Check/Analyses.h"
-#include "Assembly/Encode/AddressWords.h"
+#include "Assembly/Check/Memory/LDSTAnalyzer.h"
 #include "Assembly/Encode/Sources.h"
 
 using namespace llvm;
@@ -23,7 +23,7 @@ public:
 private:
   bool begin(unsigned NumOperands);
   bool getAddress(const Operand &O, MemoryType Type, MemoryAddress &M);
-  bool analyzeTarget(const Operand &O);
+  bool analyzeDst(const Operand &O);
   bool analyzeSource(const Operand &O);
   bool analyzeCount(const Operand &O);
   bool countData(const Optional<RegisterOperand> &R, TextSpan Span);
@@ -33,10 +33,76 @@ private:
                   BitField Field);
   bool analyzeBlockAddress(const Operand &O);
 
-  Optional<RegisterOperand> Data[2]; ///< that are loaded, or stored
+  /// The registers that are loaded or stored.
+  Optional<RegisterOperand> Data[2];
   Optional<int64_t> Count;
 };
 } // namespace
+
+//===----------------------------------------------------------------------===//
+// Address encoding
+//===----------------------------------------------------------------------===//
+
+/// Writes as many low bits of \p Value as \p Field has.
+static void put(uint64_t &Word, BitField Field, uint64_t Value) {
+  Field.set(Word, Value & Field.max());
+}
+
+/// Encodes the fields that source and destination addresses with an index
+/// register share: the high bits of a constant base, and bit 8 of the offset.
+static void encodeIndexedBase(uint64_t &Word, const MemoryAddress &M) {
+  put(Word, F::OffsetBit8, M.Offset >> 8);
+  const bool IsConstant = M.Base->Type == RegisterType::Constant;
+  put(Word, F::ConstBase, IsConstant);
+  put(Word, F::ConstBaseHi, IsConstant ? M.Base->Index >> 8 : 0);
+}
+
+static void encodeSourceAddress(uint64_t &Word, const MemoryAddress &M,
+                                unsigned Generation) {
+  if (M.Base)
+    put(Word, F::Src0Addr, getRegisterNumber(*M.Base));
+  put(Word, F::Src0Rel, M.Base.hasValue());
+  if (!M.Index || (Generation == Mk4 && M.Offset)) {
+    // Without a base, the offset is an absolute address.
+    if (!M.Base)
+      F::Src0Imm.set(Word, 1);
+    put(Word, F::Src0Wide, M.Offset);
+    return;
+  }
+  put(Word, F::DstAddr, M.Offset);
+  put(Word, F::Src0, getRegisterNumber(*M.Index));
+  encodeIndexedBase(Word, M);
+}
+
+static void encodeDstAddress(uint64_t &Word, const MemoryAddress &M,
+                             unsigned Generation) {
+  if (M.Base)
+    put(Word, F::DstAddr, getRegisterNumber(*M.Base));
+  put(Word, F::DstRel, M.Base.hasValue());
+  if (!M.Index || (Generation == Mk4 && M.Offset)) {
+    if (!M.Base)
+      F::DstMode.set(Word, 1);
+    put(Word, F::Dst, M.Offset);
+    put(Word, F::Src0Hi, M.Offset >> 8);
+    return;
+  }
+  put(Word, F::Dst, getRegisterNumber(*M.Index));
+  put(Word, F::Src0Addr, M.Offset);
+  encodeIndexedBase(Word, M);
+}
+
+/// Encodes the constant registers that a load (\p IsLoad) or a store writes.
+static void encodeConstantAddress(uint64_t &Word, const MemoryAddress &M,
+                                  bool IsLoad) {
+  constexpr BitField LoadHigh{F::DstAddr.First, 4}, StoreHigh{9, 4};
+  put(Word, F::DstRel, M.IsInA1);
+  put(Word, F::Dst, M.Offset);
+  put(Word, IsLoad ? LoadHigh : StoreHigh, M.Offset >> 8);
+}
+
+//===----------------------------------------------------------------------===//
+// Plain loads and stores
+//===----------------------------------------------------------------------===//
 
 bool SimpleAnalyzer::begin(unsigned NumOperands) {
   return analyzeCommonPrefixes() && analyzeModifiers() &&
@@ -44,7 +110,7 @@ bool SimpleAnalyzer::begin(unsigned NumOperands) {
 }
 
 bool SimpleAnalyzer::analyze() {
-  return begin(3) && analyzeTarget(S.Operands[0]) &&
+  return begin(3) && analyzeDst(S.Operands[0]) &&
          analyzeSource(S.Operands[1]) && analyzeCount(S.Operands[2]) &&
          countData(Data[0], S.Operands[0].Span) &&
          countData(Data[1], S.Operands[1].Span);
@@ -76,7 +142,7 @@ bool SimpleAnalyzer::getAddress(const Operand &O, MemoryType Type,
   }
 }
 
-bool SimpleAnalyzer::analyzeTarget(const Operand &O) {
+bool SimpleAnalyzer::analyzeDst(const Operand &O) {
   if (!expectNoFlags(O, Messages::OnlyDestinationWithFlags))
     return false;
   if (const Optional<unsigned> Written = Op.get(Attr::Writes)) {
@@ -86,14 +152,15 @@ bool SimpleAnalyzer::analyzeTarget(const Operand &O) {
       return fail(O.Span, Messages::WrongTargetMemory, getName(Type));
     if (!getAddress(O, Type, M))
       return false;
-    // The source has the room for more.
+    // The offset in the destination has fewer bits if the source is an address,
+    // too.
     if (Op.get(Attr::Reads) && !Op.get(Attr::ToConstants) &&
         !expectInRange(M.Offset, 0, F::Dst.max(), O.Span, "Target offset"))
       return false;
     if (Type == MemoryType::Constant)
       encodeConstantAddress(Word, M, Op.get(Attr::ToConstants).hasValue());
     else
-      encodeTargetAddress(Word, M, A.Generation);
+      encodeDstAddress(Word, M, A.Generation);
     return true;
   }
   const auto *Named = O.as<AsmRegister>();
@@ -132,21 +199,21 @@ bool SimpleAnalyzer::analyzeSource(const Operand &O) {
   return true;
 }
 
-/// How many elements there are.
+/// Checks the number of elements, an immediate or a register.
 bool SimpleAnalyzer::analyzeCount(const Operand &O) {
   const bool IsVector = Op.get(Attr::NoSharing).hasValue();
   FlagNames Seen;
   for (const OperandModifierToken &Flag : O.Modifiers) {
     if (Flag.Name != OperandModifier::NSH)
       return fail(Flag.Span, Messages::UnknownCountFlag);
-    if (!once(Seen, Flag.Span, Messages::RepeatedSourceFlag, "(nSH)"))
+    if (!expectOnce(Seen, Flag.Span, Messages::RepeatedSourceFlag, "(nSH)"))
       return false;
     if (!IsVector)
       return fail(Flag.Span, Messages::NoSharingMode);
   }
   if ((Count = getNumber(O))) {
     F::Src1Imm.set(Word, 1);
-    // Loads of constants count from 0.
+    // Loads to constant registers encode the number minus 1.
     const int64_t Value = *Count - (Op.get(Attr::ToConstants) ? 1 : 0);
     const BitField Field = IsVector ? F::Count : F::Src1;
     Word |= (Value & Field.max()) << Field.First;
@@ -155,7 +222,7 @@ bool SimpleAnalyzer::analyzeCount(const Operand &O) {
     return !IsVector || (*Count >= 1 && *Count <= 4) ||
            check(O.Span, Messages::CountOutOfRange);
   }
-  if (!Seen.empty()) // has a place beside a number only
+  if (!Seen.empty()) // Only encoded for an immediate.
     return fail(O.Span, Messages::UnknownCountFlag);
   const auto *Named = O.as<AsmRegister>();
   RegisterOperand R;
@@ -163,7 +230,7 @@ bool SimpleAnalyzer::analyzeCount(const Operand &O) {
     return fail(O.Span, Messages::NoCount);
   if (!getRegister(*Named, O.Span, R))
     return false;
-  // Of a count in a register, the kind of access takes the top.
+  // The register overlaps the bits of Count.
   Word |= uint64_t(getRegisterNumber(R)) << F::Src1.First;
   return R.isGeneral() || fail(O.Span, Messages::NoCount);
 }
@@ -182,7 +249,8 @@ bool SimpleAnalyzer::analyzeVertexLoad() {
                        fail(S.Operands[2].Span, Messages::WrongVertexCount));
 }
 
-/// A number in the part of the constant file that all kernels share.
+/// Gets an offset or size in the part of the constant file that all kernels
+/// share.
 bool SimpleAnalyzer::getShared(unsigned Number, int64_t First,
                                const Message &Wrong, const Message &OutOfRange,
                                int64_t &Value) {
@@ -203,14 +271,14 @@ bool SimpleAnalyzer::getShared(unsigned Number, int64_t First,
 bool SimpleAnalyzer::analyzeSharedStore() {
   if (!begin(3))
     return false;
-  const Operand &Target = S.Operands[0];
-  if (!expectNoFlags(Target, Messages::OnlyDestinationWithFlags))
+  const Operand &DstOperand = S.Operands[0];
+  if (!expectNoFlags(DstOperand, Messages::OnlyDestinationWithFlags))
     return false;
   MemoryAddress M;
-  if (getOperandMemory(Target) != MemoryType::Constant)
-    return fail(Target.Span, Messages::TargetNoConstantMemory);
+  if (getOperandMemory(DstOperand) != MemoryType::Constant)
+    return fail(DstOperand.Span, Messages::TargetNoConstantMemory);
   int64_t Source, Size;
-  if (!getConstantAddress(Target, M) ||
+  if (!getConstantAddress(DstOperand, M) ||
       !getShared(0, 0, Messages::NoSharedNumber, Messages::SharedOutOfRange,
                  Source) ||
       !getShared(1, 1, Messages::NoSharedNumber, Messages::SharedOutOfRange,
@@ -265,15 +333,15 @@ bool SimpleAnalyzer::analyzeBlockLoad() {
   const unsigned NumOperands = S.Operands.size();
   if (NumOperands != 3 && NumOperands != 4)
     return fail(S.span(), Messages::NotThreeOrFourOperands, NumOperands);
-  const Operand &Target = S.Operands[0], &Last = S.Operands.back();
-  if (!expectNoFlags(Target, Messages::OnlyDestinationWithFlags))
+  const Operand &DstOperand = S.Operands[0], &Last = S.Operands.back();
+  if (!expectNoFlags(DstOperand, Messages::OnlyDestinationWithFlags))
     return false;
-  const auto *Named = Target.as<AsmRegister>();
+  const auto *Named = DstOperand.as<AsmRegister>();
   RegisterOperand Dst, Source1;
   if (!Named)
-    return fail(Target.Span, Messages::DestinationNoRegister);
-  if (!getRegister(*Named, Target.Span, Dst) ||
-      !countRegisterUse(Dst, getWidth(), Target.Span) ||
+    return fail(DstOperand.Span, Messages::DestinationNoRegister);
+  if (!getRegister(*Named, DstOperand.Span, Dst) ||
+      !countRegisterUse(Dst, getWidth(), DstOperand.Span) ||
       !analyzeBlockAddress(S.Operands[1]) || !expectNoSourceFlags(Last, 1))
     return false;
   F::Dst.set(Word, getRegisterNumber(Dst));
@@ -287,7 +355,8 @@ bool SimpleAnalyzer::analyzeBlockLoad() {
          fail(Last.Span, Messages::SourceNotUniform);
 }
 
-/// A register, or a number with a register as an operand of its own.
+/// Checks the address of a block load: a register, or an immediate with the
+/// register as a separate operand.
 bool SimpleAnalyzer::analyzeBlockAddress(const Operand &O) {
   const unsigned NumOperands = S.Operands.size();
   if (!expectNoFlags(O, Messages::MemoryWithFlags))

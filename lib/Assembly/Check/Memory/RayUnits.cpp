@@ -1,4 +1,4 @@
-//===- RayUnits.cpp - Checking operations of the ray units ----------------===//
+//===- RayUnits.cpp - Check ray-tracing instructions ----------------------===//
 
 #include "Assembly/Check/Analyses.h"
 #include "Assembly/Check/Memory/LDSTAnalyzer.h"
@@ -35,7 +35,7 @@ bool RayAnalyzer::begin(unsigned NumOperands) {
   return expectOperands(NumOperands);
 }
 
-/// \p Count registers from the given one on.
+/// Checks the first of \p Count consecutive registers.
 bool RayAnalyzer::analyzeRegister(const Operand &O, BitField Field,
                                   unsigned Count, const Message &Wrong,
                                   unsigned Number) {
@@ -83,7 +83,7 @@ bool RayAnalyzer::analyzeSource(unsigned Number, BitField Field,
 }
 
 //===----------------------------------------------------------------------===//
-// Trees
+// Tree traversal
 //===----------------------------------------------------------------------===//
 
 bool RayAnalyzer::analyzeTraversal() {

@@ -1,4 +1,4 @@
-//===- ResourceAnalyzer.cpp - Accesses through a resource -----------------===//
+//===- ResourceAnalyzer.cpp - Check accesses through a descriptor ---------===//
 
 #include "Assembly/Check/Memory/ResourceAnalyzer.h"
 #include "Assembly/Encode/Sources.h"
@@ -10,7 +10,7 @@ using F = CInstrIsaLDST;
 
 static constexpr ArchitectureSupport OnlyMk6{Mk6, Mk6};
 
-static constexpr unsigned LargestOffset = 127;
+static constexpr unsigned MaxOffset = 127;
 
 //===----------------------------------------------------------------------===//
 // Modifiers
@@ -20,7 +20,7 @@ bool ResourceAnalyzer::begin(ModifierKind Kind) {
   return analyzeCommonPrefixes() &&
          all_of(S.Modifiers,
                 [&](const Modifier &M) { return analyzeModifier(Kind, M); }) &&
-         placeBaseAndOffset();
+         encodeBaseAndOffset();
 }
 
 bool ResourceAnalyzer::analyzeModifier(ModifierKind Kind, const Modifier &M) {
@@ -28,7 +28,7 @@ bool ResourceAnalyzer::analyzeModifier(ModifierKind Kind, const Modifier &M) {
   if (!Use)
     return analyzeDataType(M);
   switch (Use.Row->Slot) {
-  case Slot::K: // part of the operation, unless that has it already
+  case Slot::K: // Part of the mnemonic, unless that contains it already.
     return &getOperation(getMnemonics()[S.Operation.Value].Operation) != &Op ||
            fail(M.Span, Messages::UnsupportedK);
   case Slot::Ignored:
@@ -55,7 +55,7 @@ bool ResourceAnalyzer::analyzeModifier(ModifierKind Kind, const Modifier &M) {
   }
   if (!expectOneModifier(Use, M) || !acceptModifier(Use, M))
     return false;
-  placeModifier(Use, M);
+  encodeModifier(Use, M);
   return true;
 }
 
@@ -66,19 +66,19 @@ bool ResourceAnalyzer::analyzeBase(ModifierUse Use, const Modifier &M) {
     return false;
   if (!given(Slot::Source2Mode))
     return fail(M.Span, Messages::BaseBeforeMode);
-  rememberModifier(Use, M);
+  recordModifier(Use, M);
   return true;
 }
 
-/// The top of an offset stands where high bases have theirs.
-bool ResourceAnalyzer::placeBaseAndOffset() {
+/// High bases use the same bits as the top of an offset.
+bool ResourceAnalyzer::encodeBaseAndOffset() {
   const GivenModifier &Base = given(Slot::Base), &Offset = given(Slot::Offset);
   const bool IsHigh = Base.Value > F::BaseLow.max();
-  const unsigned Largest = IsHigh ? F::OffsetLow.max() : LargestOffset;
+  const unsigned Max = IsHigh ? F::OffsetLow.max() : MaxOffset;
   if (Offset && given(Slot::VectorLength))
     return fail(Offset.M->Span, Messages::OffsetBesideVectorLength);
-  if (Offset.Value > Largest)
-    return fail(Offset.M->Span, Messages::ImageOffsetOutOfRange, Largest);
+  if (Offset.Value > Max)
+    return fail(Offset.M->Span, Messages::ImageOffsetOutOfRange, Max);
   if (Offset) {
     F::OffsetLow.set(Word, Offset.Value & F::OffsetLow.max());
     F::OffsetHigh.set(Word, Offset.Value >> F::OffsetLow.Width);
@@ -95,10 +95,10 @@ bool ResourceAnalyzer::analyzeNumber(ModifierKind Kind, ModifierUse Use,
   if (!acceptModifier(Use, M))
     return false;
   if (Use.Row->Slot == Slot::Offset) {
-    if (M.Number > LargestOffset)
-      return fail(M.Span, Messages::ImageOffsetOutOfRange, LargestOffset);
+    if (M.Number > MaxOffset)
+      return fail(M.Span, Messages::ImageOffsetOutOfRange, MaxOffset);
     Use.Value = M.Number;
-    rememberModifier(Use, M);
+    recordModifier(Use, M);
     return true;
   }
   const bool IsPlaced =
@@ -112,12 +112,12 @@ bool ResourceAnalyzer::analyzeNumber(ModifierKind Kind, ModifierUse Use,
     return fail(M.Span, Messages::LengthOutOfRange, Max);
   if (IsLength)
     Length = M.Number;
-  // The word counts from 0 what it has the bits for.
+  // Encoded lengths start from 0, vector lengths from 1.
   Use.Value = IsLength ? M.Number - 1 : M.Number;
   if (IsPlaced)
-    placeModifier(Use, M);
+    encodeModifier(Use, M);
   else
-    rememberModifier(Use, M);
+    recordModifier(Use, M);
   return true;
 }
 
@@ -184,12 +184,13 @@ bool ResourceAnalyzer::expectFullSource1(Precision Width, TextSpan Span,
          fail(OnlyMk6, Span, M, 1, "full-precision");
 }
 
-/// Without a number as source 1, the mark says that there is an offset.
+/// Src1Imm marks an immediate, or an offset modifier if source 1 is a register.
 void ResourceAnalyzer::encodeSource1(unsigned Value, Precision Width) {
   if (given(Slot::Offset))
     F::Src1Imm.set(Word, 1);
   F::Src1.set(Word, Value);
-  // Older chips mark images there; their source is always a full one.
+  // Mk6 encodes the width of source 1 here; older generations mark image
+  // accesses.
   F::Flag21.set(Word, A.Generation == Mk6 ? Width == Precision::Full
                                           : accepts(Attr::Image));
 }

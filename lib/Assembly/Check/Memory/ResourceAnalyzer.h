@@ -1,7 +1,8 @@
-//===- ResourceAnalyzer.h - Accesses through a resource ---------*- C++ -*-===//
+//===- ResourceAnalyzer.h - Check accesses through a descriptor -*- C++ -*-===//
 //
-// Images and buffers that a descriptor describes. Source 2 tells where it is,
-// source 1 where in the resource.
+// The base of the classes that check accesses to images and buffers with a
+// descriptor. Source 1 holds the coordinates in the resource, source 2 the slot
+// or the address of the descriptor.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,18 +19,18 @@ class ResourceAnalyzer : protected LDSTAnalyzer {
 protected:
   using LDSTAnalyzer::LDSTAnalyzer;
 
-  /// Prefixes and modifiers.
+  /// Checks prefixes and modifiers.
   bool begin(ModifierKind Kind);
   bool expectLength();
 
-  /// Where a constant or what is known of a resource goes.
+  /// Checks the destination of a constant load or of a query.
   bool analyzeResult(const Operand &O);
   bool analyzeSource2(const Operand &O, StringRef NumberName);
 
-  /// Half registers are for the last generation only.
+  /// Only Mk6 accepts half registers.
   bool expectFullSource1(Precision Width, TextSpan Span, const Message &M);
   void encodeSource1(unsigned Value, Precision Width);
-  /// A register or a number.
+  /// Checks source 1 of a constant load: a register or an immediate.
   bool analyzeConstantOffset(const Operand &O, bool CountAsFull);
 
   unsigned Length = 1;
@@ -38,7 +39,7 @@ private:
   bool analyzeModifier(ModifierKind Kind, const Modifier &M);
   bool analyzeNumber(ModifierKind Kind, ModifierUse Use, const Modifier &M);
   bool analyzeBase(ModifierUse Use, const Modifier &M);
-  bool placeBaseAndOffset();
+  bool encodeBaseAndOffset();
 };
 
 } // namespace Asm

@@ -1,4 +1,4 @@
-//===- TEXAnalyzer.h - Checking texture instructions ------------*- C++ -*-===//
+//===- TEXAnalyzer.h - Check texture instructions ---------------*- C++ -*-===//
 
 #ifndef KCLC_ASSEMBLY_CHECK_TEXTURES_TEXANALYZER_H
 #define KCLC_ASSEMBLY_CHECK_TEXTURES_TEXANALYZER_H
@@ -15,14 +15,14 @@ public:
   bool analyze();
 
 private:
-  /// The types of the word. Feedback and residence checks have none.
+  /// Encodings of the result type. Feedback and residence checks have none.
   enum DataType { F16, F32, U16, U32, S16, S32, U8 };
 
   // Modifiers.
   bool analyzeModifiers();
   bool analyzeModifier(const Modifier &M);
   bool isAccepted(ModifierUse Use, const Modifier &M);
-  bool fitsOthers(ModifierUse Use, const Modifier &M);
+  bool isCompatible(ModifierUse Use, const Modifier &M);
   bool isIgnored(ModifierUse Use) const;
   bool analyzeBase(ModifierUse Use, const Modifier &M);
   bool analyzeIndex(ModifierUse Use, const Modifier &M);
@@ -30,7 +30,7 @@ private:
   bool completeModifiers();
   bool checkImageOperation();
   bool checkS34();
-  void encodeModifiers();
+  void encodeDependentModifiers();
 
   // Operands.
   struct Layout;
@@ -40,15 +40,15 @@ private:
   bool checkCount(const Layout &L);
   bool analyzeOperand(char Kind, const Operand &O);
 
-  bool analyzeTarget(const Operand &O);
-  bool analyzeTargetFlag(const OperandModifierToken &Flag);
+  bool analyzeDst(const Operand &O);
+  bool analyzeDstFlag(const OperandModifierToken &Flag);
   bool analyzeType(unsigned Type, TextSpan Span);
   bool analyzeMask(const Operand &O, AsmRegister &R);
   bool analyzeSource0(const Operand &O);
   bool analyzeSource1(const Operand &O);
   bool analyzeSource1Register(const Operand &O, const AsmRegister &R);
   bool analyzeSource1Number(const Operand &O, const Literal &L);
-  bool placeLongSource1(unsigned Value, TextSpan Span);
+  bool encodeWideSource1(unsigned Value, TextSpan Span);
   bool acceptSource1Number(TextSpan Span);
   bool analyzeSource2(const Operand &O);
   bool analyzeSource2Number(const Operand &O);
@@ -60,7 +60,7 @@ private:
   bool writesFull() const;
 
   Optional<unsigned> Type;
-  FlagNames SeenTargetFlags;
+  FlagNames SeenDstFlags;
   bool HasMask = false;
   Optional<Precision> SourceWidth;
 };

@@ -1,4 +1,4 @@
-//===- TextureModifiers.cpp - Modifiers of texture instructions -----------===//
+//===- TextureModifiers.cpp - Check modifiers of texture instructions -----===//
 
 #include "Assembly/Check/Textures/TEXAnalyzer.h"
 #include "Formats/HardwareOpcodes.h"
@@ -14,8 +14,8 @@ bool TEXAnalyzer::analyzeModifiers() {
          completeModifiers();
 }
 
-static StringRef getIgnoredName(Slot Place) {
-  switch (Place) {
+static StringRef getIgnoredName(Slot ModSlot) {
+  switch (ModSlot) {
   case Slot::Offset:
     return "offset enabled modifier (.o)";
   case Slot::Shadow:
@@ -41,14 +41,15 @@ bool TEXAnalyzer::analyzeModifier(const Modifier &M) {
   default:
     break;
   }
-  if (!isAccepted(Use, M) || !fitsOthers(Use, M) || !expectOneModifier(Use, M))
+  if (!isAccepted(Use, M) || !isCompatible(Use, M) ||
+      !expectOneModifier(Use, M))
     return false;
   if (isIgnored(Use)) {
-    rememberModifier({Use.Row, 0}, M);
+    recordModifier({Use.Row, 0}, M);
     return check(M.Span, Messages::IgnoredTextureModifier,
                  getIgnoredName(Use.Row->Slot));
   }
-  placeModifier(Use, M);
+  encodeModifier(Use, M);
   if (Use.Row->Slot != Slot::Clp || !Op.get(Attr::CompatibleClp))
     return true;
   return check(M.Span, Messages::CompatibleClp,
@@ -57,7 +58,7 @@ bool TEXAnalyzer::analyzeModifier(const Modifier &M) {
                                     : "");
 }
 
-/// Some operations take modifiers without effect.
+/// Whether the operation accepts the modifier without effect.
 bool TEXAnalyzer::isIgnored(ModifierUse Use) const {
   return Op.get(Attr::IgnoresModifiers) &&
          is_contained(ArrayRef<Slot>{Slot::Offset, Slot::Shadow, Slot::Untyped,
@@ -67,20 +68,20 @@ bool TEXAnalyzer::isIgnored(ModifierUse Use) const {
 
 bool TEXAnalyzer::isAccepted(ModifierUse Use, const Modifier &M) {
   constexpr unsigned FirstWide = 3; // w16
-  const Slot Place = Use.Row->Slot;
-  if (isIgnored(Use) || (Place == Slot::Clp && Op.get(Attr::CompatibleClp)))
+  const Slot ModSlot = Use.Row->Slot;
+  if (isIgnored(Use) || (ModSlot == Slot::Clp && Op.get(Attr::CompatibleClp)))
     return true;
-  if (Place == Slot::Width && Use.Value >= FirstWide && A.Generation < Mk6)
+  if (ModSlot == Slot::Width && Use.Value >= FirstWide && A.Generation < Mk6)
     return fail(ArchitectureSupport{Mk6, Mk6}, M.Span, Messages::NoWideCluster);
-  if (Place == Slot::Source2Mode && !given(Slot::Source2))
+  if (ModSlot == Slot::Source2Mode && !given(Slot::Source2))
     return fail(M.Span, Messages::ModeWithoutSource2);
   return acceptModifier(Use, M);
 }
 
-/// Whether the modifiers in front of this one allow it.
-bool TEXAnalyzer::fitsOthers(ModifierUse Use, const Modifier &M) {
-  auto HasAny = [&](std::initializer_list<Slot> Places) {
-    return any_of(Places, [&](Slot Place) { return bool(given(Place)); });
+/// Whether the modifier can be combined with the preceding ones.
+bool TEXAnalyzer::isCompatible(ModifierUse Use, const Modifier &M) {
+  auto HasAny = [&](std::initializer_list<Slot> Slots) {
+    return any_of(Slots, [&](Slot ModSlot) { return bool(given(ModSlot)); });
   };
   const bool HasGather = HasAny({Slot::Gather});
   switch (Use.Row->Slot) {
@@ -147,33 +148,34 @@ bool TEXAnalyzer::analyzeBase(ModifierUse Use, const Modifier &M) {
     return false;
   if (Mode.Value == 0 || Mode.Value == 4)
     return fail(M.Span, Messages::BaseInMode);
-  // Its operation stands where the higher bits of the base would.
+  // The higher bits of the base hold the image operation.
   if (Op.get(Attr::Mode0Only) && Use.Value > F::BaseLow.max())
     return fail(M.Span, Messages::NoMiddleBase);
-  placeModifier(Use, M);
+  encodeModifier(Use, M);
   return true;
 }
 
-/// A bare number: which of a pair, or the register for feedback.
+/// Handles a bare number: the ID of a pair, or the feedback register.
 bool TEXAnalyzer::analyzeIndex(ModifierUse Use, const Modifier &M) {
   const bool IsPair = Op.get(Attr::PairID).hasValue();
   const ArchitectureSupport Support = Op.getSupport(Attr::PairID);
   if (IsPair && A.Generation > Support.Last)
     return fail(M.Span, Messages::PairIDTooLate,
                 getArchitectureName(Support.Last));
-  const unsigned Largest = IsPair ? 1 : F::FeedbackIndex.max();
-  if (!expectInRange(M.Number, 0, Largest, M.Span, "Index"))
+  const unsigned Max = IsPair ? 1 : F::FeedbackIndex.max();
+  if (!expectInRange(M.Number, 0, Max, M.Span, "Index"))
     return false;
   if (given(Slot::Index) &&
       !check(M.Span, Messages::RepeatedModifier, IsPair ? "Pair ID" : "Index"))
     return false;
   if (IsPair)
     F::ProjEn.set(Word, M.Number == 1);
-  rememberModifier(Use, M);
+  recordModifier(Use, M);
   return true;
 }
 
-/// Where others have a modifier of the operand, some may have one here.
+/// Handles a data type as a modifier. It belongs to the destination, but some
+/// operations accept it here with a warning.
 bool TEXAnalyzer::analyzeTypeModifier(ModifierUse Use, const Modifier &M) {
   return check(M.Span, Messages::TypeAsModifier) &&
          (Op.get(Attr::TypeModifier) ||
@@ -182,7 +184,7 @@ bool TEXAnalyzer::analyzeTypeModifier(ModifierUse Use, const Modifier &M) {
 }
 
 //===----------------------------------------------------------------------===//
-// All modifiers together
+// Combinations of modifiers
 //===----------------------------------------------------------------------===//
 
 bool TEXAnalyzer::completeModifiers() {
@@ -211,7 +213,7 @@ bool TEXAnalyzer::completeModifiers() {
   const GivenModifier &Iloda = given(Slot::Iloda);
   if (Iloda && !given(Slot::Array))
     return fail(Iloda.M->Span, Messages::IlodaWithoutArray);
-  encodeModifiers();
+  encodeDependentModifiers();
   return true;
 }
 
@@ -255,10 +257,10 @@ bool TEXAnalyzer::checkS34() {
          fail(S34.M->Span, Messages::OnlyCubeShadows, Missing);
 }
 
-/// Modifiers whose place in the word depends on others.
-void TEXAnalyzer::encodeModifiers() {
+/// Encodes modifiers whose bits depend on other modifiers.
+void TEXAnalyzer::encodeDependentModifiers() {
   if (given(Slot::S34))
-    F::Src34En.set(Word, 1); // which high bases use, too
+    F::Src34En.set(Word, 1); // High bases use the same bit.
   if (const GivenModifier &Offset = given(Slot::BufferOffset)) {
     F::BufferOffset.set(Word, Offset.M->Number & F::BufferOffset.max());
     F::ProjEn.set(Word, 1);

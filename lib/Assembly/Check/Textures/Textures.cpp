@@ -1,4 +1,4 @@
-//===- Textures.cpp - Checking texture instructions -----------------------===//
+//===- Textures.cpp - Check texture instructions --------------------------===//
 
 #include "Assembly/Check/Analyses.h"
 #include "Assembly/Check/Textures/TEXAnalyzer.h"
@@ -9,11 +9,11 @@ using namespace llvm::KGPU::Asm;
 
 using F = CInstrIsaTEX;
 
-/// Which operands there are: d for the destination, 0 to 2 for the sources, and
-/// s, t and w for the numbers of a sampler, a texture and a weight.
+/// The operands of an operation: d for the destination, 0 to 2 for the sources;
+/// s, t and w for the slots of a sampler, a texture and a weight.
 struct TEXAnalyzer::Layout {
   StringLiteral Operands;
-  const char *Text; ///< for messages
+  const char *Text; ///< For messages.
 };
 
 static constexpr unsigned NumLayouts = 15;
@@ -40,7 +40,7 @@ bool TEXAnalyzer::analyze() {
   if (!analyzeCommonPrefixes() || !analyzeModifiers())
     return false;
   const Layout &L = Layouts[chooseLayout()];
-  // Source 1 may be missing where it stands in front of others.
+  // These two layouts accept a missing source 1.
   const bool CanOmitSource1 = L.Operands == "d012" || L.Operands == "d01st";
   if (CanOmitSource1 && S.Operands.size() == L.Operands.size() - 1)
     return analyzeWithoutSource1(L);
@@ -83,7 +83,7 @@ unsigned TEXAnalyzer::chooseLayout() const {
              given(Slot::SourceOptimization)) {
     Number = D01ST;
   }
-  // Source 2 replaces the numbers.
+  // Source 2 replaces the slots.
   if (!given(Slot::Source2))
     return Number;
   if (Number == DT)
@@ -109,7 +109,8 @@ bool TEXAnalyzer::analyzeOperands(const Layout &L) {
   return true;
 }
 
-/// If anything else is wrong, too, the missing operand is the mistake.
+/// Checks the operands without source 1. If they have errors, too, reports the
+/// number of operands instead.
 bool TEXAnalyzer::analyzeWithoutSource1(const Layout &L) {
   const size_t NumErrors = A.Errors.size();
   bool IsRight = true;
@@ -126,7 +127,7 @@ bool TEXAnalyzer::analyzeWithoutSource1(const Layout &L) {
 bool TEXAnalyzer::analyzeOperand(char Kind, const Operand &O) {
   switch (Kind) {
   case 'd':
-    return analyzeTarget(O);
+    return analyzeDst(O);
   case '0':
     return analyzeSource0(O);
   case '1':
