@@ -1,4 +1,4 @@
-//===- ChipID.cpp - The number that names a GPU model ---------------------===//
+//===- ChipID.cpp - Identifiers of GPU models -----------------------------===//
 
 #include "Chip/ChipID.h"
 #include <cstdio>

@@ -1,8 +1,8 @@
-//===- ChipID.h - The number that names a GPU model -----------------------===//
+//===- ChipID.h - Identifiers of GPU models ---------------------*- C++ -*-===//
 //
-// 0xCCMMmmPP: core, major, minor, patch. The core byte is a small number for
-// the numbered families and a capital letter for the two lettered ones.
-// 0 means that no chip was given.
+// An identifier is 0xCCMMmmPP: core, major, minor and patch. The core is a
+// small number for the numbered families, or the letter of one of the two
+// lettered families. 0 means that no chip was specified.
 //
 //===----------------------------------------------------------------------===//
 
@@ -33,8 +33,8 @@ public:
     return core(Id) == Mk5FamilyLetter || core(Id) == Mk6FamilyLetter;
   }
 
-  /// The model's short name, at most 15 characters. It is also the first part
-  /// of the target triple, which is why the 64-bit form is marked in it.
+  /// Returns the short name, at most 15 characters. The 64-bit variant has a
+  /// suffix, since the name is also the architecture in the target triple.
   static std::string chipID2ChipIdString(E_KGPU_ASICCHIPID Id, bool is64);
 };
 

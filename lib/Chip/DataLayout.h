@@ -1,13 +1,13 @@
-//===- DataLayout.h - Sizes of types in the forms of the target -*- C++ -*-===//
+//===- DataLayout.h - Data layout strings -----------------------*- C++ -*-===//
 //
-// Structures have the same layout for the device and for the application that
-// shares them. Pointers into global, constant and generic memory are as wide as
-// the application's. So is the place of a private one, of which it fills 32
-// bits: programs share structures with plain pointers, which the application
-// fills for itself. Local pointers are always narrow.
+// Structures have the same layout on the device and in the application, which
+// share them. So pointers to global, constant and generic memory are as wide as
+// the application's. Private pointers have 32 bits, but the alignment of the
+// others: programs also share structures with unqualified pointers, which the
+// application fills for itself. Local pointers always have 32 bits.
 //
-// Where only the application has wide pointers, those of the device have 32
-// bits in a place of 64. Where only the device has them, the high words of all
+// If only the application has 64-bit pointers, the device's have 32 bits with
+// an alignment of 64. If only the device has them, the high halves of all
 // addresses are 0.
 //
 //===----------------------------------------------------------------------===//

@@ -1,26 +1,27 @@
-//===- KernelLimits.h - How much a kernel may ask for -----------*- C++ -*-===//
+//===- KernelLimits.h - Resource limits of kernels --------------*- C++ -*-===//
 
 #ifndef KCLC_CHIP_KERNELLIMITS_H
 #define KCLC_CHIP_KERNELLIMITS_H
 
 #include <cstdint>
 
-/// Components of 32 bits at the start of the constant file for work-item values
-/// and the runtime's own constants. Arguments stand behind them.
+/// 32-bit components at the start of the constant file for work-item values and
+/// constants of the runtime. The arguments follow.
 constexpr unsigned NumReservedConstants = 80;
 
-/// Bytes of private memory for each work-item. The GPU keeps it for all that
-/// run at once: 60,000 of them on the largest one.
+/// Bytes of private memory for each work-item. The GPU allocates it for all
+/// work-items that can run at once, 60,000 on the largest chip.
 constexpr uint64_t PrivateMemoryLimit = 1 << 20;
 
-/// Bytes of a variable with an initial value. The compiler writes them several
+/// Bytes of a variable with an initialiser, which the compiler copies several
 /// times.
 constexpr uint64_t InitialValueLimit = 256 << 20;
 
-/// Bytes of local memory that OpenCL grants every kernel.
+/// Bytes of local memory that OpenCL guarantees to every kernel.
 constexpr unsigned GrantedLocalMemory = 32768;
 
-/// Bytes of it in which the work-items of a group exchange values of 64 bits.
+/// Bytes of local memory in which the work-items of a group exchange 64-bit
+/// values.
 constexpr unsigned GroupExchangeBytes = 4096;
 
 #endif // KCLC_CHIP_KERNELLIMITS_H

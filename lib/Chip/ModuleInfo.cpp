@@ -1,4 +1,4 @@
-//===- ModuleInfo.cpp - What a module says about itself -------------------===//
+//===- ModuleInfo.cpp - Language, stage and subgroup size of a module -----===//
 
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
@@ -9,8 +9,9 @@
 
 using namespace llvm;
 
-// Producers write the codes as a packed vector or as a general constant
-// vector; anything else counts as a module that says nothing.
+// Returns an element of the global GlobalName, whose initialiser may be a
+// ConstantDataVector or a ConstantVector. Returns \p Default if it is missing
+// or anything else.
 static uint32_t readCode(const Module &M, unsigned Element, uint32_t Default) {
   const GlobalVariable *G =
       M.getGlobalVariable(KGPUModuleInfo::GlobalName, /*AllowInternal=*/true);
@@ -45,8 +46,8 @@ ProgramKind::ProgramKind(const Module &M)
     : Language(KGPUModuleInfo::getModuleLanguage(M)),
       Shader(KGPUModuleInfo::getModuleShaderType(M)) {}
 
-// The size and its logarithm each have a named list of one node with one
-// number.
+// Named metadata with the size and its binary logarithm: one node with one
+// integer each.
 static constexpr const char *SizeList = "kgpu.subgroupsize";
 static constexpr const char *LogList = "kgpu.subgroupsize_log2";
 
@@ -79,8 +80,8 @@ bool KGPUModuleInfo::getSubgroupSize(const Module &M, unsigned &Size) {
     Size = ChipSize;
     return true;
   }
-  if (Optional<unsigned> Given = readNumber(M, SizeList)) {
-    Size = *Given;
+  if (Optional<unsigned> Stored = readNumber(M, SizeList)) {
+    Size = *Stored;
     return true;
   }
   if (Optional<unsigned> Log = readNumber(M, LogList)) {

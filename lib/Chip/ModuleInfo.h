@@ -1,8 +1,8 @@
-//===- ModuleInfo.h - What a module says about itself -----------*- C++ -*-===//
+//===- ModuleInfo.h - Language, stage and subgroup size of a module -------===//
 //
-// A module says what it holds in a constant global that the front end writes.
-// Nothing is cached, so a pass that rewrites the global is seen at once. Passes
-// with a target machine find the answer in its compile options.
+// The front end stores language and stage in a constant global. Nothing is
+// cached, since passes may replace the global. Passes with access to the target
+// machine should use its compile options instead.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,7 +14,7 @@
 namespace llvm {
 
 struct KGPUModuleInfo {
-  /// The constant global: a vector of shader type, language and two zeros.
+  /// A constant vector: shader type, language and two zeros.
   static constexpr const char *GlobalName = "__kstr_gShaderLang";
 
   static LLVM_Language_Type getModuleLanguage(const Module &M);
@@ -30,11 +30,12 @@ struct KGPUModuleInfo {
     return ProgramKind(M).isDX11();
   }
 
-  /// The lanes of a subgroup. False when that is only a guess because neither
-  /// the chip nor the module fixes it.
+  /// Gets the number of lanes in a subgroup. Returns false if neither the chip
+  /// nor the module specifies it: \p Size is then a guess.
   static bool getSubgroupSize(const Module &M, unsigned &Size);
   static void setSubgroupSize(Module &M, unsigned Size);
-  /// Whether the chip has only one size for \p M, whatever the module says.
+  /// Whether the chip determines the subgroup size of \p M, so that the
+  /// module's metadata is ignored.
   static bool hasFixedSubgroupSize(const Module &M);
 };
 

@@ -1,4 +1,4 @@
-//===- Occupancy.cpp - How many waves a register footprint allows ---------===//
+//===- Occupancy.cpp - Occupancy for a register footprint -----------------===//
 
 #include "Chip/Occupancy.h"
 #include "Chip/TargetFeatures.h"
@@ -22,13 +22,13 @@ unsigned KGPU::getNumFibersInWave(WaveSizeMode Mode) {
 }
 
 unsigned KGPU::getNumWaves(unsigned Footprint, WaveSizeMode Mode) {
-  unsigned Most = value(KV_WAVE_SLOTS);
+  unsigned Max = value(KV_WAVE_SLOTS);
   if (Footprint == 0)
-    return Most;
+    return Max;
   unsigned PerWave = Footprint * (Mode == Wavesize_Double ? 2 : 1);
   return std::min(value(KV_SHADER_PROCESSORS) *
                       (value(KV_MAX_GPR_FOOTPRINT) / PerWave),
-                  Most);
+                  Max);
 }
 
 unsigned KGPU::getMostQuads(unsigned Waves) {
@@ -59,7 +59,7 @@ bool KGPU::workGroupSizeMayNeedReuseGPR(unsigned WorkGroupSize) {
                 Waves * Fibers) < 12;
 }
 
-/// The registers of one processor.
+/// Registers of one shader processor.
 static unsigned getProcessorRegisters() {
   return divide(value(KV_REGISTER_FILE_SIZE), value(KV_SHADER_PROCESSORS));
 }
@@ -105,7 +105,7 @@ WaveSizeMode KGPU::getWaveSizeFromHWRules(LLVM_Shader_Type Shader,
   if (getNumFibersInWave(Wavesize_Single) * value(KV_WAVE_SLOTS) <
       WorkGroupSize)
     return Wavesize_Double;
-  // Without turns, all of the group have their registers at once.
+  // Without time-sharing, all waves of the group have their registers at once.
   if (!ReusesGPRs && WorkGroupSize &&
       getGPRLimitInWaves(WorkGroupSize, Wavesize_Double) < Footprint)
     return Wavesize_Single;

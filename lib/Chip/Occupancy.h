@@ -1,11 +1,11 @@
-//===- Occupancy.h - How many waves a register footprint allows -*- C++ -*-===//
+//===- Occupancy.h - Occupancy for a register footprint ---------*- C++ -*-===//
 //
-// All lanes on a shader processor share its registers, so every register that
-// a program needs costs resident waves, which hide the latency of memory.
+// All waves on a shader processor share its registers: the more registers a
+// program uses, the fewer waves are resident to hide memory latency.
 //
-// Footprints count vec4 registers per lane, of which there are 48 at most. The
-// facts are those of the current chip; a chip without them counts as one where
-// nothing fits.
+// A footprint is the number of vec4 registers per lane, at most 48. The
+// functions use the properties of the current chip. If it has none, no program
+// fits.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,8 +17,7 @@
 namespace llvm {
 namespace KGPU {
 
-/// A wave executes one instruction together. Double waves have twice the
-/// lanes, each with half the room for registers.
+/// A double wave has twice the lanes, and each lane half the registers.
 enum WaveSizeMode : uint32_t {
   Wavesize_Unknown = 0,
   Wavesize_Single = 1,
@@ -26,31 +25,35 @@ enum WaveSizeMode : uint32_t {
 };
 
 constexpr unsigned MaxQuads = 48;
-/// More waves than these have next to nothing left to hide, even where memory
-/// is 160 cycles away.
+/// More waves hide hardly any additional latency, even if a memory access takes
+/// 160 cycles.
 constexpr unsigned EnoughWaves = 8;
 
 unsigned getNumFibersInWave(WaveSizeMode Mode);
-/// Resident waves when each lane needs \p Footprint registers.
+/// Returns the number of resident waves if each lane uses \p Footprint
+/// registers.
 unsigned getNumWaves(unsigned Footprint, WaveSizeMode Mode);
-/// The largest footprint that leaves so many resident single waves.
+/// Returns the largest footprint with which \p Waves single waves are resident.
 unsigned getMostQuads(unsigned Waves);
-/// The most vec4 registers that a lane can have in such waves.
+/// Returns the largest footprint that a wave of size \p Mode can have.
 unsigned getRegisterRoom(WaveSizeMode Mode);
-/// Full registers per lane of a double wave.
+/// Returns the number of full registers per lane of a double wave.
 unsigned getNumScalarGPRsInHalfMode();
 
-/// Whether so large a work-group leaves its lanes too few registers, unless
-/// its waves take turns with them.
+/// Whether a work-group of this size leaves too few registers for each lane,
+/// unless its waves time-share them.
 bool workGroupSizeMayNeedReuseGPR(unsigned WorkGroupSize);
-/// The registers that a work-group of \p Threads lanes leaves to each.
+/// Returns the largest footprint for a work-group of \p Threads lanes.
 unsigned getThreadGPRLimit(unsigned Threads, bool AllowReuse);
-/// The same where they run in waves of this size.
+/// Returns the largest footprint with which \p Threads lanes are resident at
+/// once, in waves of size \p Mode.
 unsigned getGPRLimitInWaves(unsigned Threads, WaveSizeMode Mode);
-/// The same where such waves take turns, however many there are.
+/// Returns the largest footprint if the waves of a work-group time-share
+/// registers. It doesn't depend on the size of the group.
 unsigned getGPRLimitInTurns(WaveSizeMode Mode);
 
-/// The wave size that the hardware leaves no choice about, or unknown.
+/// Returns the only wave size that the hardware allows, or Wavesize_Unknown if
+/// it allows both.
 WaveSizeMode getWaveSizeFromHWRules(LLVM_Shader_Type Shader, unsigned Footprint,
                                     unsigned WorkGroupSize, bool HasBarrier,
                                     bool ReusesGPRs);

@@ -1,7 +1,8 @@
-//===- PreferredNumbers.h - Whether NaNs count in a module ------*- C++ -*-===//
+//===- PreferredNumbers.h - NaN requirements of a module --------*- C++ -*-===//
 //
-// Shaders say by their module that a NaN has to come out where exact arithmetic
-// has one. In all others, instructions that take a number instead will do.
+// Shaders declare in their module that operations have to return NaN as exact
+// arithmetic would. For all other shaders, instructions that return a number
+// instead are legal.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,8 @@
-//===- ProgramKind.h - Kernel, compute shader, or which stage ---*- C++ -*-===//
+//===- ProgramKind.h - Source language and shader stage ---------*- C++ -*-===//
 //
-// Kernels and the shaders of the graphics languages take different roads
-// through the back end. What a module holds is read from it once; whoever has
-// to know asks here.
+// Kernels and shaders of the graphics languages need different passes. This
+// record has the language and stage of a module, with queries for their
+// families.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,8 +14,8 @@
 namespace llvm {
 class Module;
 
-/// Source languages. Most values stand for one version of a graphics language
-/// and are only asked about by family.
+/// Most values are versions of a graphics language; code should only query the
+/// family.
 enum LLVM_Language_Type : uint32_t {
   Language_OpenCL = 7,
   Language_DXCompute = 11,
@@ -30,7 +30,7 @@ enum LLVM_Shader_Type : uint32_t {
   Shader_Vertex = 0,
   Shader_Pixel = 1,
   Shader_Geometry = 2,
-  Shader_Tessellation = 4, ///< The language tells the stage.
+  Shader_Tessellation = 4, ///< The language determines the stage.
   Shader_Kernel = 7,       ///< Also compute shaders of DirectX and GLEX.
   Shader_Hull = 8,
   Shader_Domain = 9,
@@ -38,7 +38,7 @@ enum LLVM_Shader_Type : uint32_t {
   Shader_None = 13
 };
 
-/// Packed, as records without gaps contain it.
+/// Packed, since it is a member of records without padding.
 struct __attribute__((packed)) ProgramKind {
   LLVM_Language_Type Language = Language_None;
   LLVM_Shader_Type Shader = Shader_None;
@@ -46,11 +46,11 @@ struct __attribute__((packed)) ProgramKind {
   ProgramKind() = default;
   explicit ProgramKind(const Module &M);
 
-  /// Kernels of OpenCL C. The others are shaders.
+  /// OpenCL C kernels. All other programs are shaders.
   bool isKernel() const {
     return Language == Language_OpenCL && Shader == Shader_Kernel;
   }
-  /// Whatever runs in work-groups: kernels and compute shaders.
+  /// Programs with work-groups: kernels and compute shaders.
   bool isCompute() const {
     return Shader == Shader_Kernel || Shader == Shader_Compute;
   }
@@ -72,7 +72,7 @@ struct __attribute__((packed)) ProgramKind {
     return (Language >= 4 && Language <= 6) ||
            (Language >= 8 && Language <= 13);
   }
-  /// Programs of the newer graphics drivers, which read records of their own.
+  /// Programs for the newer graphics drivers, which use separate records.
   bool isNewGraphics() const { return isGLEX() || isDX11(); }
   bool isOldGraphics() const { return isDX9() || (isGL() && !isGLEX()); }
 };

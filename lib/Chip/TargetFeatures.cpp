@@ -1,4 +1,4 @@
-//===- TargetFeatures.cpp - What the compiler knows about a chip ----------===//
+//===- TargetFeatures.cpp - Features of each chip -------------------------===//
 
 #include "Chip/TargetFeatures.h"
 #include "llvm/ADT/STLExtras.h"
@@ -18,7 +18,7 @@ constexpr KGPUTargetFeatures makeDefaults(E_KGPU_ASICCHIPID Chip) {
 constexpr KGPUTargetFeatures NoChip = makeDefaults(0);
 constexpr KGPUTargetFeatures UnknownChip = makeDefaults(KGPUChipID::Unknown);
 
-// Chips of one class differ in nothing but their identifier.
+// Chips of the same class differ only in their identifier.
 struct Records {
   std::array<KGPUTargetFeatures, NumChips> Features;
   std::array<E_KGPU_ASICCHIPID, NumChips> Identifiers;
@@ -33,8 +33,8 @@ constexpr Records makeRecords() {
 }
 constexpr Records Known = makeRecords();
 
-/// Null until there is one: a thread's variables can't start with pointers, see
-/// Interface/Library/Relocation.cpp.
+/// Null until a request selects a chip. Thread-local variables can't be
+/// initialised with addresses: see Interface/Library/Relocation.cpp.
 thread_local const KGPUTargetFeatures *Current = nullptr;
 
 const KGPUTargetFeatures &findRecord(E_KGPU_ASICCHIPID Chip) {

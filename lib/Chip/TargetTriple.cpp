@@ -1,4 +1,4 @@
-//===- TargetTriple.cpp - A chip and its pointer widths as a triple -------===//
+//===- TargetTriple.cpp - Target triples of chips -------------------------===//
 
 #include "Chip/TargetTriple.h"
 #include "llvm/ADT/StringExtras.h"
@@ -30,7 +30,8 @@ std::string GetTargetStringImpl(E_KGPU_ASICCHIPID Target) {
   return Name + utostr(Minor) + '.' + utostr(KGPUChipID::patch(Target));
 }
 
-/// Graphics drivers name the family, and the chip by an option.
+/// Graphics drivers use the family as the architecture, and specify the chip
+/// with an option.
 static bool isFamily(StringRef Arch) {
   return Arch == "kgpu" || Arch == "kgpu_64";
 }

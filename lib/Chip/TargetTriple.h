@@ -1,7 +1,7 @@
-//===- TargetTriple.h - A chip and its pointer widths as a target triple --===//
+//===- TargetTriple.h - Target triples of chips -----------------*- C++ -*-===//
 //
-// The stock triple keeps our text but parses none of it: its architecture and
-// environment are "unknown" and isArch64Bit() is false. Ask here instead.
+// llvm::Triple doesn't know these triples: architecture and environment are
+// unknown, and isArch64Bit() returns false. Use the functions below instead.
 //
 //===----------------------------------------------------------------------===//
 
@@ -12,7 +12,7 @@
 #include "llvm/ADT/Triple.h"
 
 /// The target attribute of a request: the pointer widths of the device and of
-/// the application that uses it.
+/// the application.
 enum class KGPUPointerWidths : uint32_t {
   Device32App32 = 0,
   Device64App64 = 1,
@@ -29,20 +29,20 @@ constexpr bool is64BitApplication(uint32_t TargetAttributes) {
          TargetAttributes == uint32_t(KGPUPointerWidths::Device32App64);
 }
 
-/// Chip string, and an environment where the application's pointers differ
-/// from the device's: "k610v1", "k610v1_64-unknown-unknown-app32".
+/// Returns the chip's name, followed by an environment if the pointers of
+/// application and device differ: "k610v1", "k610v1_64-unknown-unknown-app32".
 std::string GetNormalizedTripleStr(E_KGPU_ASICCHIPID Target,
                                    uint32_t TargetAttributes);
 
-/// The chip's name for people: core, major and minor number and the patch, as
-/// in "k720.0".
+/// Returns the chip's name for users: core, major, minor and patch, as in
+/// "k720.0".
 std::string GetTargetStringImpl(E_KGPU_ASICCHIPID Target);
 
-/// True for the generations that this compiler targets.
+/// Whether \p Triple is one of the generations that this compiler supports.
 bool isGPUTriple(const llvm::Triple &Triple);
-/// True for a GPU triple with 64-bit device pointers.
+/// Whether \p Triple is a GPU with 64-bit device pointers.
 bool is64BitGPUTriple(const llvm::Triple &Triple);
-/// Of a GPU triple: true when the application has 64-bit pointers.
+/// Whether the application has 64-bit pointers. \p Triple must be a GPU triple.
 bool is64BitApplicationTriple(const llvm::Triple &Triple);
 
 #endif // KCLC_CHIP_TARGETTRIPLE_H

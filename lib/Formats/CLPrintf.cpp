@@ -1,4 +1,4 @@
-//===- CLPrintf.cpp - What kernels print becomes text ---------------------===//
+//===- CLPrintf.cpp - Format the output of printf in kernels --------------===//
 
 #include "Formats/CLPrintf.h"
 #include "Formats/ObjectSections.h"
@@ -13,15 +13,15 @@ namespace {
 constexpr StringLiteral IntegerLetters = "cCdiouxX";
 constexpr StringLiteral FloatLetters = "eEfFgGaA";
 
-/// A conversion of the format string, from the percent sign to the letter.
+/// A conversion specification of the format string, from "%" to its letter.
 struct Conversion {
-  std::string Flags; ///< with width and precision
+  std::string Flags; ///< Includes width and precision.
   unsigned Elements = 0;
-  StringRef Length; ///< h, hh, hl, l, one of C's other lengths or nothing
+  StringRef Length; ///< h, hh, hl, l, another length modifier of C, or empty.
   char Letter;
 
-  /// Takes the text of the conversion off \p Format, which follows the sign.
-  /// False when no C formatter could print it from one value.
+  /// Consumes the conversion at the start of \p Format, after the "%". Returns
+  /// false if snprintf couldn't print it from a single value.
   bool parse(StringRef &Format);
   std::string getText(StringRef NewLength = "") const {
     return "%" + Flags + NewLength.str() + Letter;
@@ -37,7 +37,7 @@ bool Conversion::parse(StringRef &Format) {
   };
   Flags = Take("-+ #0").str();
   const StringRef Width = Take("0123456789"), Precision = Take(".0123456789");
-  // The C formatter would write a gigabyte of spaces to count them.
+  // Such a width would make snprintf write a gigabyte of spaces.
   constexpr size_t MaxDigits = 6;
   if (Width.size() > MaxDigits || Precision.size() > 1 + MaxDigits)
     return false;
@@ -53,7 +53,7 @@ bool Conversion::parse(StringRef &Format) {
          std::string::npos;
 }
 
-/// An argument with the place of its value.
+/// An argument with its value.
 struct PrintfArgument {
   const Arg_Metadata *Entry;
   ArrayRef<uint8_t> Value;
@@ -70,13 +70,14 @@ struct PrintfArgument {
 class RecordPrinter {
 public:
   RecordPrinter(ArrayRef<uint8_t> Entry, ArrayRef<uint8_t> &Values, char *&Out,
-                size_t &Room)
-      : Entry(Entry), Values(Values), Out(Out), Room(Room) {}
+                size_t &Space)
+      : Entry(Entry), Values(Values), Out(Out), Space(Space) {}
 
   CLPrintf::Status print();
 
 private:
-  /// Null when the entry or the record ends too early.
+  /// Gets the next argument. Returns false if the entry or the record is too
+  /// short.
   bool next(PrintfArgument &A);
   CLPrintf::Status printConversion(const Conversion &C);
   CLPrintf::Status printVector(Conversion C, const PrintfArgument &A);
@@ -87,10 +88,10 @@ private:
   template <typename T>
   CLPrintf::Status format(const std::string &Format, T Value);
 
-  ArrayRef<uint8_t> Entry; ///< from the next argument on
+  ArrayRef<uint8_t> Entry; ///< Remaining arguments.
   ArrayRef<uint8_t> &Values;
   char *&Out;
-  size_t &Room;
+  size_t &Space;
 };
 
 } // namespace
@@ -109,21 +110,21 @@ std::string CLPrintf::getLetters(StringRef Format) {
 }
 
 CLPrintf::Status RecordPrinter::append(StringRef Text) {
-  if (Text.size() > Room)
+  if (Text.size() > Space)
     return CLPrintf::NoRoom;
   Out = copy(Text, Out);
-  Room -= Text.size();
+  Space -= Text.size();
   return CLPrintf::Printed;
 }
 
 template <typename T>
 CLPrintf::Status RecordPrinter::format(const std::string &Format, T Value) {
-  const int Length = snprintf(Out, Room + 1, Format.c_str(), Value);
-  if (Length < 0 || size_t(Length) > Room)
+  const int Length = snprintf(Out, Space + 1, Format.c_str(), Value);
+  if (Length < 0 || size_t(Length) > Space)
     return CLPrintf::NoRoom;
-  // "%c" may print a zero, at which the text would end for its readers.
+  // Removes zeros, which "%c" can print, since they would end the text.
   char *End = std::remove(Out, Out + Length, '\0');
-  Room -= End - Out;
+  Space -= End - Out;
   Out = End;
   return CLPrintf::Printed;
 }
@@ -172,7 +173,7 @@ CLPrintf::Status RecordPrinter::print() {
     if (S)
       return S;
   }
-  // Arguments that the format doesn't name are part of the record, too.
+  // The record also contains arguments that the format doesn't use.
   for (PrintfArgument Unused; !Entry.empty();)
     if (!next(Unused))
       return CLPrintf::BadRecord;
@@ -211,8 +212,8 @@ CLPrintf::Status RecordPrinter::printConversion(const Conversion &C) {
   return CLPrintf::BadConversion;
 }
 
-/// Many programs leave the length of a vector's elements out ("%v4f"): the
-/// argument tells it.
+/// Returns the length modifier for the elements of a vector argument. Many
+/// programs omit it ("%v4f").
 static StringRef getElementLength(const PrintfArgument &A) {
   if (A.Entry->num_elements < 2)
     return "";
@@ -270,10 +271,10 @@ CLPrintf::Status RecordPrinter::printVector(Conversion C,
 
 CLPrintf::Status RecordPrinter::printInteger(const Conversion &C, uint64_t Bits,
                                              unsigned Size) {
-  // Programs print a size_t by "%zu", whatever its width is.
+  // "%zu" prints a size_t of either width.
   if (Size == 8 && C.Length.find_first_of("ljqtz") != StringRef::npos)
     return format(C.getText("ll"), Bits);
-  // "hl" is a word of a vector, as none at all is one of a scalar.
+  // "hl" means 32 bits in a vector, like no modifier in a scalar.
   const bool IsShort = C.Length == "h" || C.Length == "hh";
   return format(C.getText(IsShort ? C.Length : ""), uint32_t(Bits));
 }
@@ -297,8 +298,8 @@ CLPrintf::CLPrintf(const void *Metadata, const void *Buffer) {
   const auto &Header = *static_cast<const Printf_Header *>(Metadata);
   const auto &Start = *static_cast<const Printf_BufferHeader *>(Buffer);
   int32_t Used = Start.used_bytes;
-  // Kernels may have written anything there. A runtime that leaves the capacity
-  // at zero has to be believed.
+  // The buffer may be corrupt, since kernels can write to it. A runtime may not
+  // set the capacity: used_bytes is then the only limit.
   if (Start.Capacity)
     Used = std::min<int64_t>(Used, int64_t(Start.Capacity) - sizeof(Start));
   if (Header.next_printf_buf > sizeof(Printf_Header))
@@ -307,12 +308,13 @@ CLPrintf::CLPrintf(const void *Metadata, const void *Buffer) {
     Records = {B + sizeof(Start), size_t(Used)};
 }
 
-/// The entries by their numbers. False when one of them is not where it says.
+/// Collects the entries by index. Returns false if one isn't where the metadata
+/// says.
 static bool findEntries(ArrayRef<uint8_t> Metadata,
                         std::vector<ArrayRef<uint8_t>> &Entries) {
   const auto *Header = recordAt<Printf_Header>(Metadata, 0);
   if (!Header)
-    return true; // nothing is ever printed
+    return true; // The program has no printf.
   Metadata = Metadata.drop_front(sizeof(*Header));
   for (uint32_t I = 0; I < Header->num_printfs; ++I) {
     const auto *Entry = recordAt<Printf_Metadata>(Metadata, 0);
@@ -330,8 +332,8 @@ static bool findEntries(ArrayRef<uint8_t> Metadata,
 int CLPrintf::Deserialization(char *Out, unsigned long Length) const {
   if (Length < 2)
     return NoRoom;
-  // The C formatter refuses more.
-  size_t Room = std::min<size_t>(Length, INT_MAX) - 1;
+  // The limit of snprintf.
+  size_t Space = std::min<size_t>(Length, INT_MAX) - 1;
   std::vector<ArrayRef<uint8_t>> Entries;
   Status Result = findEntries(Metadata, Entries) ? Printed : BadArgument;
   for (ArrayRef<uint8_t> Rest = Records; !Rest.empty() && !Result;) {
@@ -342,7 +344,7 @@ int CLPrintf::Deserialization(char *Out, unsigned long Length) const {
     }
     Rest = Rest.drop_front(sizeof(*Index));
     char *Start = Out;
-    Result = RecordPrinter(Entries[*Index], Rest, Out, Room).print();
+    Result = RecordPrinter(Entries[*Index], Rest, Out, Space).print();
     if (Result && Result != MissingArgument)
       Out = Start;
   }

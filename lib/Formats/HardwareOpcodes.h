@@ -1,8 +1,7 @@
-//===- HardwareOpcodes.h - Opcodes of the machine word ----------*- C++ -*-===//
+//===- HardwareOpcodes.h - Opcodes in machine instructions ------*- C++ -*-===//
 //
-// Numbers within a class of instructions, as far as code names them. Each
-// stands for all widths, types and operand forms; tables/opcodes.txt has them
-// all.
+// Each opcode covers all types, widths and operand formats of an operation.
+// Only those that the code refers to are here; tables/opcodes.txt has all.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,7 +14,7 @@ namespace llvm {
 
 enum FLOW_OPCODE : uint8_t {
   FLOW_NOP = 0,
-  FLOW_BR = 1, ///< all branches on predicates
+  FLOW_BR = 1, ///< All branches on predicates.
   FLOW_JUMP = 2,
   FLOW_KILL = 5,
   FLOW_END = 6,
@@ -24,8 +23,8 @@ enum FLOW_OPCODE : uint8_t {
   FLOW_STKR = 18,
   FLOW_GETONE = 21,
   FLOW_DBG = 22,
-  FLOW_SHPS = 23, ///< the preamble begins
-  FLOW_SHPE = 24, ///< and ends
+  FLOW_SHPS = 23, ///< Start of the preamble.
+  FLOW_SHPE = 24, ///< End of the preamble.
   FLOW_PREEMPTION_OFF = 27,
   FLOW_PREEMPTION_ON = 28,
   FLOW_PREDT = 29,
@@ -35,7 +34,7 @@ enum FLOW_OPCODE : uint8_t {
 
 enum MOV_OPCODE : uint8_t {
   MOV_MOV = 0,
-  MOV_SWZ = 2, ///< between several unrelated registers
+  MOV_SWZ = 2, ///< Between several independent registers.
   MOV_MOVMSK = 3
 };
 
@@ -50,7 +49,7 @@ enum ALU2_OPCODE : uint8_t {
   ALU2_FCEIL = 10,
   ALU2_FRNDNE = 11,
   ALU2_FRNDAZ = 12,
-  ALU2_FTRUNC = 13, ///< the last floating-point operation
+  ALU2_FTRUNC = 13, ///< The last floating-point operation.
   ALU2_UADD = 16,
   ALU2_IADD = 17,
   ALU2_USUB = 18,
@@ -112,12 +111,12 @@ enum ALU3_OPCODE : uint8_t {
 };
 
 enum EFU_OPCODE : uint8_t {
-  EFU_RSQH = 9, ///< the first that computes with half precision
+  EFU_RSQH = 9, ///< The first half-precision operation.
   EFU_EXP2H = 11
 };
 
 enum TEX_OPCODE : uint8_t {
-  TEX_ISAM = 0, ///< integer coordinates
+  TEX_ISAM = 0, ///< Integer coordinates.
   TEX_ISAML = 1,
   TEX_ISAMM = 2,
   TEX_SAM = 3,
@@ -139,14 +138,14 @@ enum TEX_OPCODE : uint8_t {
   TEX_DSYPP = 25,
   TEX_RGETPOS = 26,
   TEX_RGETINFO = 27,
-  TEX_RBI = 29, ///< also IMG_BINDLESS
-  TEX_IMG = 30, ///< image processing
+  TEX_RBI = 29, ///< Also IMG_BINDLESS.
+  TEX_IMG = 30, ///< Image processing.
   TEX_SHUFFLE = 31
 };
 
-/// What TEX_IMG computes.
+/// The operation of TEX_IMG.
 enum IMG_MODE : uint8_t {
-  IMG_HOF = 0, ///< also the least and greatest of texels
+  IMG_HOF = 0, ///< Also minimum and maximum of texels.
   IMG_PCMN = 1,
   IMG_SAD = 2,
   IMG_SSD = 3,
@@ -166,7 +165,7 @@ enum LDST_OPCODE : uint8_t {
   LDST_STL = 4,
   LDST_STP = 5,
   LDST_LDIB = 6,
-  LDST_G2L = 7, ///< from global to local memory, and back
+  LDST_G2L = 7, ///< From global to local memory.
   LDST_L2G = 8,
   LDST_LDLW = 10,
   LDST_STLW = 11,

@@ -1,10 +1,10 @@
-//===- InstructionWord.h - The fields of machine code ---------------------===//
+//===- InstructionWord.h - Bit fields of machine instructions ---*- C++ -*-===//
 //
-// One 64-bit word per instruction. Its class, the KGPUInstrClass of the
-// instruction, decides what the other bits mean.
+// An instruction has 64 bits. Its class, a KGPUInstrClass, determines the
+// meaning of the other fields.
 //
-// Register fields hold component c of general register n as 4n + c (0 to 191),
-// uniform registers from 192, and the special numbers of RegisterNumber.
+// Register fields encode component c of general register n as 4n + c (0 to
+// 191). Uniform registers start at 192; RegisterNumber has the special ones.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,17 +13,17 @@
 
 #include "Support/BitField.h"
 
-/// The generations of the encoding, as program objects number them.
+/// The generations of the encoding, as stored in program objects.
 enum EncodingGeneration : uint32_t { Mk4 = 3, Mk5 = 4, Mk6 = 5 };
 
-/// The classes of machine words by their numbers, then those of instructions
-/// that have no word.
+/// The encodings of the instruction classes, followed by the classes of
+/// instructions without an encoding.
 enum KGPUInstrClass : uint8_t {
   KIC_FLOW,
-  KIC_MOV, ///< moves and conversions
+  KIC_MOV, ///< Moves and conversions.
   KIC_ALU2,
   KIC_ALU3,
-  KIC_EFU, ///< elementary functions
+  KIC_EFU, ///< Special functions.
   KIC_TEX,
   KIC_LDST,
   KIC_SYNC,
@@ -31,7 +31,7 @@ enum KGPUInstrClass : uint8_t {
   KIC_VECTOR
 };
 
-/// Numbers of register fields that are no general register.
+/// Register encodings that aren't general registers.
 namespace RegisterNumber {
 constexpr unsigned FirstUniform = 192;
 constexpr unsigned CycleCounter = 242;
@@ -41,33 +41,33 @@ constexpr unsigned FirstPredicate = 248;
 constexpr unsigned FirstUniformPredicate = 244;
 } // namespace RegisterNumber
 
-/// How a 12-bit source is to be read, where its word has room to say so.
+/// The type of a 12-bit source, in instructions with a separate field for it.
 enum class SourceType : unsigned { Register = 0, Constant = 1, Immediate = 2 };
 
-/// Markers in the value of a 12-bit source.
+/// Bits in the encoding of a 12-bit source.
 namespace SourceValue {
-constexpr BitField Immediate{0, 11}; ///< signed
+constexpr BitField Immediate{0, 11}; ///< Signed.
 constexpr BitField RelativeOffset{0, 10};
-constexpr unsigned LastUse = 0x400;  ///< of a general register
-constexpr unsigned Relative = 0x800; ///< general register a0 + offset
+constexpr unsigned LastUse = 0x400;  ///< Kill flag of a general register.
+constexpr unsigned Relative = 0x800; ///< General register a0 + offset.
 constexpr unsigned RelativeConst = 0xC00;
-constexpr unsigned NamedFloat = 0x800; ///< index of a named constant
+constexpr unsigned NamedFloat = 0x800; ///< Index of a named constant.
 constexpr unsigned NamedHalf = 0xC00;
-// Three-source instructions of chips that embed small immediates there.
-constexpr unsigned SmallImmediate = 0x600; ///< signed 8 bits
+// Immediates of three-source instructions, on chips that support them.
+constexpr unsigned SmallImmediate = 0x600; ///< Signed, 8 bits.
 constexpr unsigned SmallNamedFloat = 0x700;
 constexpr unsigned SmallNamedHalf = 0x780;
-// Local memory as an operand.
+// Operands in local memory.
 constexpr unsigned LocalDirect = 0x100;
 constexpr unsigned LocalRelative = 0xA00;
 } // namespace SourceValue
 
-/// What all classes share, and what most do.
+/// Fields of all or most classes.
 struct CInstrIsa {
   static constexpr BitField Class{61, 3};
   static constexpr BitField Sync{60};
   static constexpr BitField JoinPoint{59};
-  // Not in texture and load/store words.
+  // Except textures, loads and stores.
   static constexpr BitField SyncShort{44};
   // Moves and ALU instructions.
   static constexpr BitField Unlock{45};
@@ -76,11 +76,12 @@ struct CInstrIsa {
 };
 
 struct CInstrIsaFLOW : CInstrIsa {
-  static constexpr BitField Target{0, 32}; ///< signed, words from this one
+  /// Signed, in instructions, relative to this one.
+  static constexpr BitField Target{0, 32};
   static constexpr BitField ConstIdx{32, 5};
   static constexpr BitField BrType{37, 3};
   static constexpr BitField NopCount{40, 3};
-  static constexpr BitField WavePairSplit{40, 2}; ///< conditional branches
+  static constexpr BitField WavePairSplit{40, 2}; ///< Conditional branches.
   static constexpr BitField Src1Neg{45};
   static constexpr BitField Src1Comp{46, 2};
   static constexpr BitField OpCodeHigh{49};
@@ -88,7 +89,7 @@ struct CInstrIsaFLOW : CInstrIsa {
   static constexpr BitField Src0Neg{52};
   static constexpr BitField Src0Comp{53, 2};
   static constexpr BitField OpCode{55, 4};
-  /// All bits of the opcode, a FLOW_OPCODE.
+  /// Returns all bits of the opcode, a FLOW_OPCODE.
   static constexpr unsigned getOpCode(uint64_t Word) {
     return OpCode.get(Word) | OpCodeHigh.get(Word) << 4;
   }
@@ -104,18 +105,18 @@ struct CInstrIsaMOV : CInstrIsa {
   static constexpr BitField DstType{46, 3};
   static constexpr BitField DstRel{49};
   static constexpr BitField SrcType{50, 3};
-  static constexpr BitField SrcClass{53, 2}; ///< a SourceType
+  static constexpr BitField SrcClass{53, 2}; ///< A SourceType.
   static constexpr BitField Round{55, 2};
   static constexpr BitField OpCode{57, 2};
-  // Moves of several registers: a register in each byte of the source.
+  // Moves of several registers: each byte of the source is a register.
   static constexpr BitField Register[4] = {{0, 8}, {8, 8}, {16, 8}, {24, 8}};
   static constexpr BitField Form{40, 2};
-  // Moves to the address register that check the value's range.
+  // Range checks of moves to the address register.
   static constexpr BitField LowBound{14, 9};
   static constexpr BitField HighBound{23, 9};
-  // Shifting moves.
+  // Moves between lanes.
   static constexpr BitField ShiftAmount{23, 7};
-  static constexpr BitField ShiftKind{30, 2}; ///< 2 immediate, 3 by a0
+  static constexpr BitField ShiftKind{30, 2}; ///< 2: immediate, 3: a0.
 };
 
 struct CInstrIsaALU2 : CInstrIsa {
@@ -124,14 +125,14 @@ struct CInstrIsaALU2 : CInstrIsa {
   static constexpr BitField SrcMod[2] = {{14, 2}, {30, 2}};
   static constexpr BitField SrcRpt[2] = {{43}, {51}};
   static constexpr BitField Sat{42};
-  static constexpr BitField DstConvert{46}; ///< to the other precision
+  static constexpr BitField DstConvert{46}; ///< To the other precision.
   static constexpr BitField EndInput{47};
   static constexpr BitField Cond{48, 3};
   static constexpr BitField Full{52};
   static constexpr BitField OpCode{53, 6};
 };
 
-/// Source 1 has no constant flag and only 8 bits.
+/// Source 1 has only 8 bits, and can't be a constant register.
 struct CInstrIsaALU3 : CInstrIsa {
   static constexpr BitField Src[3] = {{0, 12}, {47, 8}, {16, 12}};
   static constexpr BitField Src0Const{12};
@@ -155,16 +156,16 @@ struct CInstrIsaEFU : CInstrIsa {
 };
 
 struct CInstrIsaSYNC : CInstrIsa {
-  static constexpr BitField SyncAttr{51, 2}; ///< fences: 1 read, 2 write
+  static constexpr BitField SyncAttr{51, 2}; ///< Fences. 1: loads, 2: stores.
   static constexpr BitField GlobalFence{53};
-  static constexpr BitField MemTypeFlag{54}; ///< not local memory
+  static constexpr BitField MemTypeFlag{54}; ///< Memory other than local.
   static constexpr BitField OpCode{55, 4};
   // Sampling rates.
   static constexpr BitField Rate0{51, 2};
   static constexpr BitField Rate1{34, 2};
   static constexpr BitField Rate3{32, 2};
   static constexpr BitField BlockID{38, 2};
-  // Aliases of registers.
+  // Register aliases.
   static constexpr BitField AliasValue{0, 32};
   static constexpr BitField AliasHalf{0, 16};
   static constexpr BitField AliasGroup{40, 4};
@@ -184,8 +185,8 @@ struct CInstrIsaSYNC : CInstrIsa {
   static constexpr BitField Mask{0, 4};
 };
 
-/// The load/store class packs a dozen forms into one layout; most fields have
-/// a second use in some of them.
+/// Loads and stores have a dozen formats; most fields have a second meaning in
+/// some of them.
 struct CInstrIsaLDST : CInstrIsa {
   static constexpr BitField Src0Rel{0};
   static constexpr BitField Src0{1, 8};
@@ -198,14 +199,15 @@ struct CInstrIsaLDST : CInstrIsa {
   static constexpr BitField DstAddr{41, 8};
   static constexpr BitField LdstType{49, 3};
   static constexpr BitField DstMode{52};
-  static constexpr BitField Src2Type{53}; ///< without source 2: (ul)
+  static constexpr BitField Src2Type{53}; ///< (ul) if there is no source 2.
   static constexpr BitField OpCode{54, 5};
-  // Extended forms: OpCode is 0 and the opcode stands in Src0Addr.
+  // Extended formats: OpCode is 0, and the opcode is in the bits of Src0Addr.
   static constexpr BitField ExtendedOpCode{14, 6};
   static constexpr BitField Base{1, 5};
-  static constexpr BitField BaseLow{1, 3}; ///< beside an offset, or below 8
+  /// With an offset, or for bases below 8.
+  static constexpr BitField BaseLow{1, 3};
   static constexpr BitField Src2Mode{6, 3};
-  static constexpr BitField Src2Register{6, 2}; ///< 0: a number
+  static constexpr BitField Src2Register{6, 2}; ///< 0: immediate.
   static constexpr BitField Dimension{9, 2};
   static constexpr BitField Typed{11};
   static constexpr BitField DataLength{12, 2};
@@ -215,15 +217,17 @@ struct CInstrIsaLDST : CInstrIsa {
   // Global accesses of 1 to 4 elements.
   static constexpr BitField Count{24, 3};
   static constexpr BitField NoSharing{29};
-  // The whole offset of forms that need no other field below bit 14.
+  // The complete offset in formats that use no other field below bit 14.
   static constexpr BitField Src0Wide{1, 13};
-  static constexpr BitField AtomicMemory{52, 2}; ///< 0 local, 1 global, 2 any
-  // Base, index register and an immediate of 9 bits.
+  /// 0: local, 1: global, 2: generic.
+  static constexpr BitField AtomicMemory{52, 2};
+  // Base register, index register and a 9-bit offset.
   static constexpr BitField ConstBaseHi{9, 3};
   static constexpr BitField OffsetBit8{12};
   static constexpr BitField ConstBase{13};
-  // Base and index register on chips that count elements and have no base in
-  // constants: the index counts vectors of 2^IndexShift elements.
+  // Base and index register on chips whose offsets count elements, and whose
+  // base can't be a constant register. The index counts vectors of 2^IndexShift
+  // elements.
   static constexpr BitField IndexedElement{9, 3};
   static constexpr BitField IndexShift{12, 2};
   // Image accesses with an immediate offset.
@@ -244,11 +248,12 @@ struct CInstrIsaTEX : CInstrIsa {
   static constexpr BitField SampTex{21, 8};
   static constexpr BitField Sampler{21, 4};
   static constexpr BitField Texture{25, 4};
-  static constexpr BitField TextureSlot{25, 7}; ///< without source-2 mode
+  /// Without a mode for source 2.
+  static constexpr BitField TextureSlot{25, 7};
   static constexpr BitField Src2Mode{29, 3};
-  static constexpr BitField Bindless{29, 2}; ///< in modes with a base
+  static constexpr BitField Bindless{29, 2}; ///< In modes with a base.
   static constexpr BitField WrMask{40, 4};
-  static constexpr BitField FeedbackIndex{40, 3}; ///< if Feedback is set
+  static constexpr BitField FeedbackIndex{40, 3}; ///< If Feedback is set.
   static constexpr BitField Feedback{43};
   static constexpr BitField DstType{44, 3};
   static constexpr BitField Src1Const{47};
@@ -258,9 +263,10 @@ struct CInstrIsaTEX : CInstrIsa {
   static constexpr BitField Src2En{51};
   static constexpr BitField OffsetEn{52};
   static constexpr BitField ProjEn{53};
-  static constexpr BitField Src1Mode{52, 2}; ///< 1, 2 registers; 3 a number
+  /// 1 and 2: registers, 3: immediate.
+  static constexpr BitField Src1Mode{52, 2};
   static constexpr BitField OpCode{54, 5};
-  /// Low bits of the image or shuffle mode, whose bit 2 is Flag18.
+  /// Low bits of the image or shuffle mode. Flag18 is its third bit.
   static constexpr BitField Mode{19, 2};
   static constexpr BitField BaseLow{47};
   static constexpr BitField BaseMiddle{19, 2};

@@ -1,4 +1,4 @@
-//===- ObjectSections.cpp - Finding things in a stored program object -----===//
+//===- ObjectSections.cpp - Read sections of a program object -------------===//
 
 #include "Formats/ObjectSections.h"
 
@@ -42,7 +42,7 @@ size_t getWholeSize(ArrayRef<uint8_t> Object) {
 }
 
 uint32_t getEffectiveVersion(const KGPUObjHeader &Header) {
-  // Versions up to 30 were counted without the increment.
+  // Versions up to 30 don't include the increment.
   return Header.FormatVersion <= 30
              ? uint32_t(Header.FormatVersion)
              : Header.FormatVersion + Header.VersionIncrement;

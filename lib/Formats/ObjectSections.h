@@ -1,7 +1,8 @@
-//===- ObjectSections.h - Finding things in a stored program object -------===//
+//===- ObjectSections.h - Read sections of a program object -----*- C++ -*-===//
 //
-// Objects come from files and callers: any byte of them may be wrong. Whoever
-// reads one gets its records from here, never by pointer arithmetic of its own.
+// Objects come from files and applications, so that any byte may be corrupt.
+// These functions check all bounds; code that reads an object must not use
+// pointer arithmetic.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,8 +14,8 @@
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/Optional.h"
 
-/// The \p Count records of type T at \p Offset; null when they do not lie
-/// wholly inside \p Bytes. T is unaligned, as all records of ObjectFormat.h.
+/// Returns \p Count records of type T at \p Offset, or null unless all of them
+/// are inside \p Bytes. T is unaligned, like all records in ObjectFormat.h.
 template <typename T>
 const T *recordAt(llvm::ArrayRef<uint8_t> Bytes, uint64_t Offset,
                   uint64_t Count = 1) {
@@ -30,23 +31,23 @@ inline llvm::ArrayRef<uint8_t> getObjectBytes(const clcifOBJBufType &Object) {
 
 struct ObjectSection {
   llvm::ArrayRef<uint8_t> Bytes;
-  uint32_t Offset; ///< from the start of the object
-  uint32_t Count;  ///< items, as the section's table entry gives them
+  uint32_t Offset; ///< From the start of the object.
+  uint32_t Count;  ///< Number of entries, from the section table.
   uint32_t EntrySize;
 };
 
-/// None when the object has no such section or it does not lie inside.
+/// Returns None if the object has no such section, or only a part of it.
 llvm::Optional<ObjectSection> findSection(llvm::ArrayRef<uint8_t> Object,
                                           KGPU_SECT_TYPE Type);
 
-/// Whether all sections lie inside. Those of an object that was cut off don't.
+/// Whether the object contains all of its sections. A truncated one doesn't.
 bool hasWholeSections(llvm::ArrayRef<uint8_t> Object);
 
-/// Where the last section ends. An object that lies in a file or a buffer that
-/// is too large ends there, too; one that was cut off ends with \p Object.
+/// Returns the end of the last section, since the buffer or file may be larger
+/// than the object. Returns the size of \p Object if it is truncated.
 size_t getWholeSize(llvm::ArrayRef<uint8_t> Object);
 
-/// The version that the layout of the program section follows.
+/// Returns the version that determines the layout of the program section.
 uint32_t getEffectiveVersion(const KGPUObjHeader &Header);
 
 #endif // KCLC_FORMATS_OBJECTSECTIONS_H

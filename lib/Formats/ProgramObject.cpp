@@ -1,4 +1,4 @@
-//===- ProgramObject.cpp - A program object while it is being written -----===//
+//===- ProgramObject.cpp - Build a program object -------------------------===//
 
 #include "Formats/ProgramObject.h"
 #include "Support/CRC.h"
@@ -8,7 +8,7 @@
 
 using namespace llvm;
 
-/// The table gives an entry size for sections without data, too.
+/// Sections without data need an entry size, too.
 static const struct {
   KGPU_SECT_TYPE Type;
   uint32_t Size;

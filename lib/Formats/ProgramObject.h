@@ -1,8 +1,7 @@
-//===- ProgramObject.h - A program object while it is being written -------===//
+//===- ProgramObject.h - Build a program object -----------------*- C++ -*-===//
 //
-// Each part of the encoder fills the sections that it knows about, in any
-// order. Offsets exist only once the object is laid out, so that no step has to
-// know the size of another one's data in advance.
+// The encoder can fill the sections in any order: write() computes their
+// offsets at the end.
 //
 //===----------------------------------------------------------------------===//
 
@@ -27,26 +26,26 @@ public:
   KGPUObjHeader Header = {};
   Section &operator[](KGPU_SECT_TYPE Type) { return Sections[Type]; }
 
-  /// Appends one entry.
+  /// Appends an entry.
   template <typename T> void add(KGPU_SECT_TYPE Type, const T &Record) {
     Sections[Type].Bytes += KGPUObj::bytesOf(Record);
     ++Sections[Type].Count;
   }
-  /// Appends one entry, whose size is that of all entries.
+  /// Appends an entry, and makes its size that of all entries.
   void addWords(KGPU_SECT_TYPE Type, llvm::ArrayRef<uint32_t> Words);
-  /// Makes \p Bytes the section's only entry.
+  /// Replaces the section with a single entry.
   void setWhole(KGPU_SECT_TYPE Type, std::string Bytes);
 
-  /// Header, section table and data, with the hash in the header. Made by
-  /// new char[]; \p Size receives the bytes.
+  /// Returns the header, with the hash, the section table and the data. The
+  /// caller has to delete[] the result. \p Size is set to its size in bytes.
   char *write(unsigned &Size);
 
 private:
   std::array<Section, SECT_COUNT> Sections;
 };
 
-/// The checksum by which the driver recognises code that it has already
-/// uploaded. At least one instruction.
+/// Returns the checksum that the driver uses to recognise code that it has
+/// already uploaded. \p Code must contain an instruction.
 uint32_t getHWCodeCRC(llvm::ArrayRef<char> Code);
 
 #endif // KCLC_FORMATS_PROGRAMOBJECT_H
