@@ -1,4 +1,4 @@
-//===- CLProgramView.cpp - The program section of an object, read ---------===//
+//===- CLProgramView.cpp - Read the program section of an object ----------===//
 
 #include "Program/CLProgramView.h"
 #include "Formats/ObjectSections.h"
@@ -58,8 +58,8 @@ static void upgrade(KGPUObjKernelArgSymbol &Arg, uint32_t Version) {
          Arg.ChannelDataTypeForPromotedBuffer);
 }
 
-/// The record of type T at \p Offset with all the bytes that its own size
-/// claims; empty when they do not lie inside \p Bytes.
+/// Returns the bytes of the record of type T at \p Offset, as many as its Size
+/// field specifies, or an empty array unless all of them are inside \p Bytes.
 template <typename T>
 static ArrayRef<uint8_t> sizedRecordAt(ArrayRef<uint8_t> Bytes,
                                        uint64_t Offset) {

@@ -1,10 +1,10 @@
-//===- CLProgramView.h - The program section of an object, read -----------===//
+//===- CLProgramView.h - Read the program section of an object --*- C++ -*-===//
 //
-// The layout of the section grew over the versions of the format. Readers see
-// every object in the newest layout: a field that an object's version does not
-// have holds the value that stands for "not there".
+// The records of this section have more fields in newer versions of the format.
+// The result always has the newest layout: fields that the object's version
+// doesn't have are set to the value for "none".
 //
-// Names and sampler literals point into the section.
+// Names and sampler literals point to the section.
 //
 //===----------------------------------------------------------------------===//
 
@@ -31,9 +31,10 @@ struct KGPUObjectKernel : KGPUObjKernelSymbol {
 struct KGPUObjectCLProgram : KGPUObjCLProg {
   std::vector<KGPUObjectKernel> Kernels;
 
-  /// \p Section starts at the program header and may end behind the section.
-  /// None when a record does not lie inside it or inside the record that it
-  /// belongs to. \p Version is the effective one, 21 to 46.
+  /// Reads \p Section, which begins at the program header and may extend beyond
+  /// the end of the section. Returns None unless all records are inside it, and
+  /// nested records inside the enclosing one. \p Version is the effective
+  /// version, 21 to 46.
   static llvm::Optional<KGPUObjectCLProgram>
   Create(llvm::ArrayRef<uint8_t> Section, uint32_t Version);
 };

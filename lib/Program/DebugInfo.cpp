@@ -1,4 +1,4 @@
-//===- DebugInfo.cpp - The debug information of a program object ----------===//
+//===- DebugInfo.cpp - Read the debug information of an object ------------===//
 
 #include "Program/DebugInfo.h"
 #include "Formats/ObjectSections.h"
@@ -7,8 +7,8 @@ using namespace llvm;
 using KGPUObj::u32;
 
 namespace {
-/// Walks the section from its start. After the first read outside it every
-/// further one gives 0 and damaged() is true.
+/// A cursor in the section. After a read outside of it, all reads return 0, and
+/// damaged() returns true.
 class Cursor {
 public:
   explicit Cursor(ArrayRef<uint8_t> Bytes) : Bytes(Bytes) {}
@@ -52,9 +52,9 @@ private:
 };
 } // namespace
 
-/// A count, that many offsets and the strings. Offsets point at the characters
-/// and count from the first offset; a length word precedes the characters and
-/// a terminator and padding to 4 bytes follow them.
+/// Reads a string table: the number of strings, their offsets, relative to the
+/// first offset, and the strings. Offsets point to the characters, which follow
+/// the string's length. A terminator and padding to 4 bytes come after them.
 std::vector<StringRef> Cursor::strings() {
   const uint32_t Count = next();
   const uint64_t Base = Position;
@@ -63,13 +63,14 @@ std::vector<StringRef> Cursor::strings() {
   for (uint32_t I = 0; I < Count && !Damaged; ++I) {
     Result.push_back(text(Base + word(Base + 4 * uint64_t(I))));
     Position += (Result.back().size() & ~size_t(3)) + 8;
-    Damaged |= Position > Bytes.size(); // strings that share their bytes
+    // Strings that overlap can be longer than the section in total.
+    Damaged |= Position > Bytes.size();
   }
   return Result;
 }
 
-/// A count, that many offsets from the table's start, and at each of them a
-/// length and that many words.
+/// Skips a table of lists: the number of lists, their offsets from the start of
+/// the table, and the lists, each with its length in words before them.
 void Cursor::skipIndexedLists() {
   const uint64_t Start = Position;
   const uint32_t Count = next();
@@ -96,11 +97,11 @@ KGPUDebugInfo::ModuleDebugInfo::ModuleDebugInfo(ArrayRef<uint8_t> Section) {
     const uint32_t Name = Reader.next();
     const uint32_t StateSize = Reader.next();
     Kernels.push_back({Name < Strings.size() ? Strings[Name] : "", StateSize});
-    Reader.skipRecords(7);     // slices
-    Reader.skipRecords(5);     // variables
-    Reader.skipIndexedLists(); // live variables
-    Reader.skipIndexedLists(); // call stacks
-    Reader.skipPackedLists();  // successors
+    Reader.skipRecords(7);     // Slices.
+    Reader.skipRecords(5);     // Variables.
+    Reader.skipIndexedLists(); // Live variables.
+    Reader.skipIndexedLists(); // Call stacks.
+    Reader.skipPackedLists();  // Successors.
   }
   if (Reader.damaged())
     Kernels.clear();

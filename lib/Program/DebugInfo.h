@@ -1,8 +1,8 @@
-//===- DebugInfo.h - The debug information of a program object ------------===//
+//===- DebugInfo.h - Read the debug information of an object ----*- C++ -*-===//
 //
-// The runtime reserves memory for a debugger's state by kernel, which is all
-// that a program record tells of this section; the debugger reads the rest from
-// the bytes themselves.
+// Runtimes reserve memory for a debugger's state. How much each kernel needs is
+// all that a program record contains of this section: the debugger reads the
+// section itself.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,11 +17,11 @@ namespace KGPUDebugInfo {
 
 class ModuleDebugInfo {
 public:
-  /// Points into \p Section. Another version than 5 or damage anywhere leaves
-  /// no kernels.
+  /// Refers to \p Section. Contains no kernels unless the section has version 5
+  /// and is free of errors.
   explicit ModuleDebugInfo(llvm::ArrayRef<uint8_t> Section);
 
-  /// Bytes; 0 for a kernel without debug information.
+  /// Returns a size in bytes, or 0 for a kernel without debug information.
   uint32_t getDebuggerStateSize(llvm::StringRef KernelName) const;
 
 private:

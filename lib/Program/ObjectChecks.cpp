@@ -1,4 +1,4 @@
-//===- ObjectChecks.cpp - Whether a program suits its chip ----------------===//
+//===- ObjectChecks.cpp - Check a program for the current chip ------------===//
 
 #include "Program/ObjectChecks.h"
 #include "Chip/TargetFeatures.h"
@@ -49,7 +49,7 @@ bool checkForValidKGPUOBJFile(const clcifOBJBufType &Object,
 }
 
 namespace {
-/// What is wrong with a kernel, a line for each finding.
+/// Errors and warnings about a kernel, one per line.
 class Findings {
 public:
   void add(const Twine &Finding) {
@@ -57,7 +57,8 @@ public:
       Text += '\n';
     Finding.toVector(Text);
   }
-  /// \p Finding ends the request, once all others are there.
+  /// Adds \p Finding as an error unless \p Ok. Errors end the request in
+  /// finish(), so that its message contains all findings.
   void require(bool Ok, const Twine &Finding) {
     if (Ok)
       return;
@@ -80,13 +81,14 @@ private:
 } // namespace
 
 namespace {
-/// Which halves of the constant registers a kernel's values take.
+/// The constant registers that a kernel uses, in slots of 16 bits.
 class ConstantRAM {
 public:
   ConstantRAM(uint32_t Footprint, Findings &Found)
       : End(2 * uint64_t(Footprint)), Found(Found) {}
 
-  /// \p Count registers from \p First on; \p Full ones take two slots.
+  /// Marks \p Count registers as used, beginning with \p First. A \p Full one
+  /// has two slots. Reports registers that are used already or don't exist.
   void set(uint32_t First, uint32_t Count, bool Full = true);
 
 private:
@@ -138,23 +140,23 @@ static void checkRegisterLimits(const _cl_compiler_kernel_ddl &Kernel,
 }
 
 static void markArgument(const _cl_compiler_kernel_arg_dil &Arg,
-                         const _cl_compiler_kernel_arg_ddl &Place, bool Is64Bit,
-                         ConstantRAM &RAM, Findings &Found) {
+                         const _cl_compiler_kernel_arg_ddl &Location,
+                         bool Is64Bit, ConstantRAM &RAM, Findings &Found) {
   Found.require(Arg.type_name, Twine("Unknown kernel arg type : ") +
                                    (Arg.name ? Arg.name : ""));
   if (Arg.type != CL_COMPILER_ARG_PRIMITIVE &&
       Arg.type != CL_COMPILER_ARG_POINTER)
     return;
-  if (const _cl_compiler_runtime_consts *Consts = Place.runtime_consts) {
+  if (const _cl_compiler_runtime_consts *Consts = Location.runtime_consts) {
     const uint32_t Alignment =
         getTargetFeatureValue(KV_RUNTIME_CONST_ALIGNMENT);
     Found.requireAligned(Consts->first_reg, Alignment,
                          "Runtime Constant mis-aligned");
     RAM.set(Consts->first_reg, alignTo(Consts->count, Alignment));
-  } else if (!Place.promote_pointer_to_buffer) {
+  } else if (!Location.promote_pointer_to_buffer) {
     const bool Wide =
         Is64Bit && Arg.address_qualifier == CL_COMPILER_ADDRESS_GLOBAL;
-    RAM.set(Place.reg, Wide ? 2 : 1);
+    RAM.set(Location.reg, Wide ? 2 : 1);
   }
 }
 
@@ -176,7 +178,8 @@ static void markGlobalAccesses(const _cl_compiler_kernel_ddl &Kernel,
   }
 }
 
-/// Uniform registers hold what differs between the groups of a dispatch.
+/// Checks the uniform registers, which hold values that differ between
+/// work-groups.
 static void checkUniformRegisters(const _cl_compiler_ddl_data &Data,
                                   Findings &Found) {
   constexpr uint32_t First = 192, Last = 223;

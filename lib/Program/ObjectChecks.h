@@ -1,6 +1,6 @@
-//===- ObjectChecks.h - Whether a program suits its chip ------------------===//
+//===- ObjectChecks.h - Check a program for the current chip ----*- C++ -*-===//
 //
-// Both checks ask the record of the thread's current chip.
+// Both checks use the features of the chip that the thread has selected.
 //
 //===----------------------------------------------------------------------===//
 
@@ -10,18 +10,19 @@
 #include "kclc/program.h"
 #include <string>
 
-/// Whether \p Object may become a program for the current chip and the pointer
-/// widths of \p TargetAttributes. \p Version receives its effective format
-/// version, also on refusal, unless the object is too short to have a header.
+/// Whether \p Object can run on the current chip with the pointer widths of \p
+/// TargetAttributes. Sets \p Version to the effective format version, even if
+/// it returns false, unless the object is too short for a header.
 bool checkForValidKGPUOBJFile(const clcifOBJBufType &Object,
                               uint32_t TargetAttributes, uint32_t &Version);
 
-/// Checks a finished program against the register limits and for values that
-/// share a constant register. What the hardware would not survive is an
-/// internal error with the finding as its reason.
+/// Checks the register limits of a program, and that no two of its values share
+/// a constant register. An error that the hardware can't tolerate ends the
+/// request as an internal error.
 void VerifyMetadata(const _cl_compiler_program &Program);
 
-/// \p Register as text: "r2.y" for prefix "r" and 9, "not_allocated" for none.
+/// Returns the name of \p Register: "r2.y" for prefix "r" and register 9, or
+/// "not_allocated".
 std::string getRegisterName(const char *Prefix, uint32_t Register);
 
 #endif // KCLC_PROGRAM_OBJECTCHECKS_H

@@ -1,4 +1,4 @@
-//===- ProgramBuilder.cpp - From a program object to its record -----------===//
+//===- ProgramBuilder.cpp - Create the program record of an object --------===//
 
 #include "Program/ProgramBuilder.h"
 #include "Chip/KernelLimits.h"
@@ -18,8 +18,9 @@ using namespace llvm;
 using KGPUObj::u32;
 
 namespace {
-/// Fills one record. Arrays go into the record together with their counts, so
-/// that it can be released at any point. The steps return false for damage.
+/// Fills a record. Arrays are stored together with their sizes, so that the
+/// record can be released at any point. The functions return false if the
+/// object is corrupt.
 class ProgramBuilder {
 public:
   ProgramBuilder(_cl_compiler_program &Program, std::string &Log)
@@ -29,14 +30,14 @@ public:
   bool build(const void *PrintfMetadata);
 
 private:
-  // What every device has.
+  // Device-independent data.
   void setPrintfMetadata(const void *Metadata);
   void setBuildLog();
   void setKernelDescriptions();
   void setArgument(const KGPUObjectKernelArgument &From,
                    _cl_compiler_kernel_arg_dil &To) const;
 
-  // What depends on the device.
+  // Device-dependent data.
   bool setDeviceData();
   bool setGlobalVariables();
   void setRegisters(const KGPUComputeUGPRMetaData &Uniform);
@@ -63,7 +64,8 @@ static uint8_t *copyBytes(ArrayRef<uint8_t> Bytes) {
   return Copy;
 }
 
-/// Null when the words do not lie inside \p Bytes.
+/// Returns a copy of \p Count words, or null unless all of them are inside \p
+/// Bytes.
 static uint32_t *copyWords(ArrayRef<uint8_t> Bytes, uint64_t Offset,
                            uint32_t Count) {
   const u32 *Words = recordAt<u32>(Bytes, Offset, Count);
@@ -79,7 +81,7 @@ template <typename T> static T *makeArray(uint32_t Count) {
 }
 
 //===----------------------------------------------------------------------===//
-// What every device has
+// Device-independent data
 //===----------------------------------------------------------------------===//
 
 void ProgramBuilder::setPrintfMetadata(const void *Metadata) {
@@ -112,7 +114,8 @@ void ProgramBuilder::setBuildLog() {
   Program.build_log_size = Text.size() + 1;
 }
 
-/// The text of a vec_type_hint attribute; empty for an unknown code.
+/// Returns the type name of a vec_type_hint attribute, or an empty string if \p
+/// Hint is unknown.
 static std::string getHintedTypeName(uint32_t Hint) {
   static const char *const Types[] = {"char",  "uchar", "short", "ushort",
                                       "int",   "uint",  "long",  "ulong",
@@ -172,7 +175,7 @@ getTypeAndSize(const KGPUObjectKernelArgument &Argument, uint32_t PointerSize) {
   case KGPUArgDataType::AcclTensor:
     return {CL_COMPILER_ARG_ACCL_TENSOR, PointerSize};
   default:
-    // Codes behind that of a structure without a name here have no size.
+    // Types that aren't listed have no size if their code is above Struct.
     const bool HasSize = Argument.DataType <= uint32_t(KGPUArgDataType::Struct);
     return {CL_COMPILER_ARG_PRIMITIVE, HasSize ? Argument.ArraySize / 8 : 0};
   }
@@ -210,14 +213,14 @@ void ProgramBuilder::setKernelDescriptions() {
 }
 
 //===----------------------------------------------------------------------===//
-// What depends on the device
+// Device-dependent data
 //===----------------------------------------------------------------------===//
 
 bool ProgramBuilder::setGlobalVariables() {
   Optional<ObjectSection> Section = findSection(Object, SECT_PROGRAM_SCOPE_VAR);
   if (!Section || Section->Count == 0)
     return true;
-  // A variable takes more bytes there than its pointer here.
+  // Prevents a huge allocation if the count is corrupt.
   if (Section->Count > Section->Bytes.size() / sizeof(KGPUObjProgramScopeVar))
     return false;
   auto *Globals = Data->global_vars = new _cl_compiler_global_vars();
@@ -244,7 +247,7 @@ bool ProgramBuilder::setGlobalVariables() {
     To.num_elements = 1;
     To.src_size = 4 * From->SizeInWords;
     To.name = copyText({Name, From->NameLen});
-    // Whoever finds initial values reads as many as the variable is long.
+    // Runtimes read an initial value for every word of the variable.
     if (From->NumInitWords != 0) {
       To.init_values = copyWords(Record, From->InitOffset, From->NumInitWords);
       if (!To.init_values || From->NumInitWords < From->SizeInWords)
@@ -323,14 +326,14 @@ bool ProgramBuilder::setConstantAggregates(const ObjectSection &Section) {
   return true;
 }
 
-/// The constant's place in 16-bit registers.
+/// Returns the position of the constant in 16-bit registers.
 static uint64_t getHalfRegister(const KGPUConstTable &Constant) {
   return Constant.FullPrecision == 1 ? 2 * uint64_t(Constant.Reg)
                                      : uint64_t(Constant.Reg);
 }
 
 bool ProgramBuilder::setLiterals(const ObjectSection &Section) {
-  // The widest register field of an instruction.
+  // The number of constant registers that instructions can encode.
   constexpr uint64_t MaxConstants = 4096;
   if (Section.Count == 0)
     return true;
@@ -365,8 +368,8 @@ bool ProgramBuilder::setLiterals(const ObjectSection &Section) {
   return true;
 }
 
-static void setArgumentPlace(const KGPUObjectKernelArgument &From,
-                             _cl_compiler_kernel_arg_ddl &To) {
+static void setArgumentRegisters(const KGPUObjectKernelArgument &From,
+                                 _cl_compiler_kernel_arg_ddl &To) {
   const auto DataType = KGPUArgDataType(uint32_t(From.DataType));
   To.aux_reg = CL_COMPILER_NO_REGISTER;
   To.reg = From.PhysicalRegNum;
@@ -399,7 +402,8 @@ static void setArgumentPlace(const KGPUObjectKernelArgument &From,
   }
 }
 
-/// The object's attribute bits in the record's order.
+/// Converts kernel attributes from their encoding in objects to that in
+/// records.
 static uint32_t getKernelAttributes(uint32_t Object) {
   constexpr uint32_t Moved = KGPUObjKernelSymbol::SpmlAttribute,
                      Known = 2 * CL_COMPILER_KERNEL_COPY_ACROSS_WAVE - 1,
@@ -438,7 +442,7 @@ void ProgramBuilder::setKernel(const KGPUObjectKernel &From,
   To.num_args = From.Arguments.size();
   To.args = makeArray<_cl_compiler_kernel_arg_ddl>(To.num_args);
   for (uint32_t I = 0; I < To.num_args; ++I) {
-    setArgumentPlace(From.Arguments[I], To.args[I]);
+    setArgumentRegisters(From.Arguments[I], To.args[I]);
     if (To.args[I].promote_pointer_to_buffer)
       To.attributes |= CL_COMPILER_KERNEL_PROMOTED_POINTER;
   }
@@ -451,7 +455,8 @@ void ProgramBuilder::setKernel(const KGPUObjectKernel &From,
         From.SamplerLits[I].Id, From.SamplerLits[I].Descriptor, {}};
 }
 
-/// A kernel's code ends where the next kernel's begins.
+/// Computes the size of each kernel's code, which ends at the entry of the next
+/// kernel.
 void ProgramBuilder::setKernelCodeSizes() {
   std::vector<_cl_compiler_kernel_ddl *> ByEntry;
   for (uint32_t I = 0; I < Data->num_kernels; ++I)
@@ -536,7 +541,7 @@ bool ProgramBuilder::setDeviceData() {
 }
 
 //===----------------------------------------------------------------------===//
-// The whole
+// Program
 //===----------------------------------------------------------------------===//
 
 bool ProgramBuilder::build(const void *PrintfMetadata) {

@@ -1,8 +1,8 @@
-//===- ProgramBuilder.h - From a program object to its record -------------===//
+//===- ProgramBuilder.h - Create the program record of an object ----------===//
 //
-// Every executable passes here, whether a link has just made the object or a
-// caller loads one that it stored years ago. Damage anywhere in the object ends
-// in an error record, never in a crash.
+// Runtimes use a program through its record. The object comes from the linker,
+// or from an application that stored it years ago: if it is corrupt, the result
+// is an error record.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,16 +13,16 @@
 #include "kclc/program.h"
 #include <string>
 
-/// Builds the record of the object \p Data for the current chip, \p Target.
-/// \p Log is the request's build log so far; reasons for a refusal are added
-/// to it and the record keeps a copy.
+/// Creates the record of the object \p Data for \p Target, the chip that the
+/// thread has selected. \p Log is the build log of the request so far. Errors
+/// are appended to it, and the record gets a copy.
 ///
-/// With \p Copy the caller keeps \p Data; without it the bytes, made by
-/// new char[], belong to this function in every outcome. \p PrintfMetadata may
-/// be null; its length stands in its third word.
+/// With \p Copy, the caller keeps \p Data. Otherwise this function takes
+/// ownership of it, even if it fails, and \p Data must have been allocated with
+/// new char[]. \p PrintfMetadata may be null; its third word is its size.
 ///
-/// Null only when there are no bytes; an error code in the record otherwise
-/// tells that there is no program.
+/// Returns null only if there is no data. If the object can't be used, the
+/// record contains an error code instead of a program.
 _cl_compiler_program *generateExecutableFromBinary(
     const char *Data, uint32_t Size, std::string &Log, E_KGPU_ASICCHIPID Target,
     uint32_t TargetAttributes, bool Copy, const void *PrintfMetadata);

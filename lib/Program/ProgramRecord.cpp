@@ -1,4 +1,4 @@
-//===- ProgramRecord.cpp - The record behind an executable handle ---------===//
+//===- ProgramRecord.cpp - Create and release program records -------------===//
 
 #include "Program/ProgramRecord.h"
 #include "llvm/ADT/ArrayRef.h"

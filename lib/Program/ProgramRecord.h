@@ -1,7 +1,7 @@
-//===- ProgramRecord.h - The record behind an executable handle -----------===//
+//===- ProgramRecord.h - Create and release program records -----*- C++ -*-===//
 //
-// Layouts are in kclc/program.h. A record belongs to one handle and does not
-// change between its construction and its release.
+// Runtimes get a program as a record with the layout in kclc/program.h. It
+// belongs to one executable handle, and doesn't change until it is released.
 //
 //===----------------------------------------------------------------------===//
 
@@ -11,21 +11,21 @@
 #include "kclc/program.h"
 #include "llvm/ADT/StringRef.h"
 
-/// A record that only says why there is no program. \p ErrorCode is the
-/// caller's code; an empty \p Log leaves the record without one.
+/// Creates a record with an error code instead of a program. It has no build
+/// log if \p Log is empty.
 _cl_compiler_program *createErrorProgram(uint32_t ErrorCode,
                                          llvm::StringRef Log);
 
-/// Releases \p Program with all it owns and clears the caller's pointer.
+/// Releases \p Program with all its members, and sets the pointer to null.
 void cl_free_linked_program(_cl_compiler_program *&Program);
 
-/// Null for an error record.
+/// Returns null for an error record.
 inline const clcifOBJBufType *
 cl_get_linked_program_object(const _cl_compiler_program *Program) {
   return Program->obj_buffer;
 }
 
-/// An owned, terminated copy of \p Text for a field of a record.
+/// Returns a zero-terminated copy of \p Text, to be owned by a record.
 const char *copyText(llvm::StringRef Text);
 
 #endif // KCLC_PROGRAM_PROGRAMRECORD_H

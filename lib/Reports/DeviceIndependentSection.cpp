@@ -1,4 +1,4 @@
-//===- DeviceIndependentSection.cpp - The kernels as the source has them --===//
+//===- DeviceIndependentSection.cpp - Print the declarations of kernels ---===//
 
 #include "Formats/ObjectFormat.h"
 #include "Reports/MetadataSections.h"
@@ -11,7 +11,8 @@
 
 using namespace llvm;
 
-/// The text of \p Value, or of the last entry for values without one.
+/// Returns the text of \p Value. The last entry is for all values without a
+/// text.
 static const char *getText(ArrayRef<const char *> Texts, uint32_t Value) {
   return Value < Texts.size() ? Texts[Value] : Texts.back();
 }
@@ -37,7 +38,7 @@ static constexpr const char *TypeQualifiers[] = {"none",
                                                  "pipe",
                                                  "unknown"};
 
-/// Sizes of names count the terminator.
+/// The size of a name includes the terminator.
 static bool hasName(uint32_t Size) { return int32_t(Size) >= 2; }
 
 static void dumpArgument(raw_ostream &OS,

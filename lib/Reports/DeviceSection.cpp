@@ -1,7 +1,7 @@
-//===- DeviceSection.cpp - What a runtime needs to start the kernels ------===//
+//===- DeviceSection.cpp - Print the device metadata of a program ---------===//
 //
-// Most of the section is one line for each field of the program record. The
-// tables have the lines in their order, with the texts as they stand.
+// Most of the output is one line for each field of the program record. The
+// tables contain these lines in their order.
 //
 //===----------------------------------------------------------------------===//
 
@@ -27,9 +27,9 @@ using Kernel = _cl_compiler_kernel_ddl;
 namespace {
 
 enum class Notation {
-  Constant, ///< a component of the constant registers
+  Constant, ///< A component of a constant register.
   General,
-  Uniform, ///< a plain number behind the letter
+  Uniform, ///< A plain number after the letter.
   Signed,
   Unsigned,
   Hexadecimal,
@@ -81,14 +81,14 @@ static void printLines(raw_ostream &OS, const Record &R,
   }
 }
 
-/// Where \p Value has no text, \p Otherwise.
+/// Returns the text of \p Value, or \p Otherwise if it has none.
 template <size_t N>
 static const char *getText(const char *const (&Texts)[N], uint32_t Value,
                            const char *Otherwise = "") {
   return Value < N ? Texts[Value] : Otherwise;
 }
 
-/// The number as it is, in hexadecimal, and read as a float.
+/// Prints \p Value as an integer, in hexadecimal, and as a float.
 static void printLiteral(raw_ostream &OS, uint32_t Value) {
   OS << Value << " (0x";
   OS.write_hex(Value);
@@ -96,7 +96,7 @@ static void printLiteral(raw_ostream &OS, uint32_t Value) {
 }
 
 //===----------------------------------------------------------------------===//
-// The program
+// Program
 //===----------------------------------------------------------------------===//
 
 static constexpr char Bytes[] = " bytes\",\n";
@@ -166,7 +166,7 @@ static constexpr const char *Workarounds[] = {
 static constexpr const char *ProgramAttributes[] = {
     "", "\"has per-kernel centric layout\",\n", "\"enable bindless mode \",\n"};
 
-/// The texts of the bits that are set, or \p None.
+/// Prints the texts of the bits that are set, or \p None.
 template <size_t N>
 static void printBits(raw_ostream &OS, uint32_t Bits,
                       const char *const (&Texts)[N], const char *None) {
@@ -239,7 +239,8 @@ static bool isImage(uint32_t Type) {
   }
 }
 
-/// A register that may be missing, with the key for either case.
+/// Prints a register, or "None" if it isn't allocated. The keys of both cases
+/// may differ.
 static void printOptionalRegister(raw_ostream &OS, const char *Key,
                                   const char *KeyOfNone, uint32_t Reg) {
   if (int32_t(Reg) >= 0)
@@ -410,7 +411,7 @@ static constexpr const char *Features[] = {"ATOMIC_LOCK ",
                                            "ENQUEUE_KERNEL (Child)",
                                            "INTERNAL_LM "};
 
-/// One for each bit of the kernel's attributes.
+/// Indexed by the bit in the kernel's attributes.
 static constexpr const char *AttributeKeys[] = {
     "Has Barrier",
     "Has Image_Write",
@@ -445,7 +446,7 @@ static constexpr Line<Kernel> ModeLines[] = {
      Notation::Unsigned},
 };
 
-/// False when the kernel's records contradict each other.
+/// Returns false if the two records of the kernel contradict each other.
 static bool printKernel(raw_ostream &OS, const Program &P, const Kernel &K,
                         const _cl_compiler_kernel_dil &Source) {
   OS << "   \"Name\": \""
@@ -475,7 +476,7 @@ static bool printKernel(raw_ostream &OS, const Program &P, const Kernel &K,
   return true;
 }
 
-/// The words from one kernel's start to the next one's.
+/// Prints the instruction statistics of the code between two byte offsets.
 static void printStatistics(raw_ostream &OS, ArrayRef<uint8_t> Code,
                             uint32_t Start, uint32_t End) {
   MultiRun::StaticOBJStats Stats;

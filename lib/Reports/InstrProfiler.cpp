@@ -1,4 +1,4 @@
-//===- InstrProfiler.cpp - Counts the instructions of a program -----------===//
+//===- InstrProfiler.cpp - Count the instructions of a program ------------===//
 
 #include "Reports/InstrProfiler.h"
 #include "Formats/ObjectFormat.h"
@@ -45,7 +45,8 @@ static void addProgramFigures(const KGPUShaderMetaData &M,
   if (M.MaxWaves)
     Figure(Stat::ShaderProcessorUtilizationPercentage) =
         uint64_t(M.NumWaves) * 100 / M.MaxWaves;
-  // Below a half, below three quarters, or more of what fits.
+  // Less than half, less than three quarters, or more of the lanes that fit on
+  // the chip.
   Figure(Stat::FiberCountPub) = 2 * uint64_t(Fibers) < MaxFibers       ? 1
                                 : 4 * uint64_t(Fibers) < 3 * MaxFibers ? 2
                                                                        : 3;

@@ -1,4 +1,4 @@
-//===- InstrProfiler.h - Counts the instructions of a program ---*- C++ -*-===//
+//===- InstrProfiler.h - Count the instructions of a program ----*- C++ -*-===//
 
 #ifndef KCLC_REPORTS_INSTRPROFILER_H
 #define KCLC_REPORTS_INSTRPROFILER_H
@@ -6,18 +6,18 @@
 #include "Reports/StaticOBJStats.h"
 #include "llvm/ADT/ArrayRef.h"
 
-/// Where in the code section a word stands. Only a profile of the whole section
-/// knows that.
+/// The state of a profile of the whole code section. Profiles of single kernels
+/// have none.
 struct KGPUProfilerStatus {
   bool InPreamble = false;
-  /// What had been counted when the program took a lock: nothing outside of
-  /// locked regions.
+  /// The statistics at the start of a locked region, or 0 outside of one.
   MultiRun::StaticOBJStats::Counter Locked;
 };
 
 class KGPUInstrProfiler {
 public:
-  /// Counts one instruction word. Without a status it is one of the main body.
+  /// Counts one instruction word. Without \p Status, it is counted in the main
+  /// body.
   static void profileShaderInstructions(uint64_t Word,
                                         MultiRun::StaticOBJStats &Stats,
                                         KGPUProfilerStatus *Status = nullptr);
@@ -25,7 +25,7 @@ public:
 
 namespace clang {
 
-/// Counts the whole program in \p Object, whose bytes may be damaged.
+/// Counts all instructions of \p Object, which may be corrupt.
 MultiRun::StaticOBJStats
 profile_shader_instructions(llvm::ArrayRef<uint8_t> Object);
 

@@ -1,4 +1,4 @@
-//===- Listing.h - Machine code as text -------------------------*- C++ -*-===//
+//===- Listing.h - Disassemble a program with source lines ------*- C++ -*-===//
 
 #ifndef KCLC_REPORTS_LISTING_H
 #define KCLC_REPORTS_LISTING_H
@@ -6,9 +6,9 @@
 #include "kclc/program.h"
 #include <string>
 
-/// A line for each instruction of \p Object, in the assembly language of the
-/// generation of chip \p Target. Where the object knows it, the source line
-/// stands above.
+/// Returns the disassembly of \p Object, one line per instruction, for the
+/// generation of chip \p Target. Source lines precede their instructions if the
+/// object has a section with their positions.
 std::string dumpOBJToASM(const clcifOBJBufType &Object, uint32_t Target);
 
 #endif // KCLC_REPORTS_LISTING_H

@@ -1,4 +1,4 @@
-//===- MemoryProfile.cpp - What loads, stores and atomics count -----------===//
+//===- MemoryProfile.cpp - Count loads, stores and atomics ----------------===//
 
 #include "Formats/HardwareOpcodes.h"
 #include "Reports/WordProfile.h"
@@ -7,20 +7,20 @@ using namespace llvm;
 using namespace MultiRun;
 
 namespace {
-/// A kind of memory instruction.
+/// The statistics that an instruction belongs to.
 struct MemoryRows {
   Stat Instruction = Stat::Count;
   Stat Bytes = Stat::Count;
   enum { Neither, Load, Store } Direction = Neither;
-  /// Where the number of elements stands.
+  /// The field with the number of elements.
   enum { Length, Global, ShortLength, Constants, One } Amount = ShortLength;
-  /// Adds a base and an index by itself.
+  /// The hardware adds a base and an index.
   bool ComputesAddress = false;
-  /// Has no row for the preamble.
+  /// Not counted in the preamble.
   bool MainOnly = false;
 };
 
-/// Flags of a word that choose between the forms of an instruction.
+/// Flags of the instruction word that distinguish the variants of an opcode.
 enum FormFlag : uint8_t { Plain = 0, Flag0 = 1, Flag52 = 2, Indexed = 4 };
 
 struct MemoryForm {
@@ -32,7 +32,7 @@ struct MemoryForm {
 
 using M = MemoryRows;
 
-/// The first form whose flags are all set counts.
+/// Of the entries for an opcode, the first one applies whose flags are all set.
 static constexpr MemoryForm Forms[] = {
     {LDST_LDG,
      Flag0 | Flag52 | Indexed,
@@ -105,7 +105,7 @@ static MemoryRows getAtomicRows(uint64_t Word, unsigned Flags) {
           M::Neither, Amount};
 }
 
-/// The kind by the opcode and the flags that choose between forms.
+/// Returns the statistics of an opcode and its flags.
 static MemoryRows getMemoryRows(uint64_t Word, unsigned Opcode,
                                 uint32_t Architecture) {
   using F = CInstrIsaLDST;
@@ -118,7 +118,7 @@ static MemoryRows getMemoryRows(uint64_t Word, unsigned Opcode,
     if (Form.Opcode != Opcode || (Form.Needed & ~Flags))
       continue;
     MemoryRows Rows = Form.Rows;
-    // Others have no row for it.
+    // Only Mk5 has this statistic.
     if (Rows.Instruction == Stat::L_ray_int && Architecture != Mk5)
       Rows.Instruction = Stat::Count;
     return Rows;

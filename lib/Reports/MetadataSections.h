@@ -1,7 +1,7 @@
-//===- MetadataSections.h - What a runtime knows of a program ---*- C++ -*-===//
+//===- MetadataSections.h - Print the metadata of a program -----*- C++ -*-===//
 //
-// Both sections are members of the report's JSON object: they look like JSON,
-// but texts stand in them as they are.
+// The two sections are members of the report's JSON object. They resemble JSON,
+// but strings aren't escaped.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,12 +14,12 @@ namespace llvm {
 class raw_ostream;
 }
 
-/// The kernels and arguments as the source declares them.
+/// Prints the kernels and their arguments as declared in the source.
 void DumpDICLMetadata(llvm::raw_ostream &OS,
                       const _cl_compiler_program &Program);
 
-/// What the runtime has to know to start the kernels, and what their code
-/// consists of.
+/// Prints what a runtime needs to start the kernels, and their instruction
+/// statistics.
 void DumpPavixCLMetadata(llvm::raw_ostream &OS,
                          const _cl_compiler_program &Program);
 

@@ -1,4 +1,4 @@
-//===- Report.cpp - All there is to know of a program ---------------------===//
+//===- Report.cpp - Print a report of a program ---------------------------===//
 
 #include "Reports/Report.h"
 #include "Chip/TargetTriple.h"
@@ -13,7 +13,7 @@
 
 using namespace llvm;
 
-/// By the error code; null for codes that have no text.
+/// Indexed by the error code. Null if a code has no text.
 static constexpr const char *Errors[] = {
     nullptr,
     "compilation errors in front end",
@@ -50,7 +50,7 @@ static void writeStatus(raw_ostream &OS, const _cl_compiler_program &Program) {
 }
 
 std::string writeMetadataFileToString(const _cl_compiler_program *Program) {
-  // Before anything is on the heap: what it finds may end the request.
+  // Called before any allocation, since an error ends the request.
   if (Program && !Program->error_code && Program->ddl_data)
     VerifyMetadata(*Program);
   std::string Text;
@@ -82,7 +82,7 @@ std::string writeMetadataFileToString(const _cl_compiler_program *Program) {
 }
 
 void writeReport(const _cl_compiler_program &Program, std::string &Text) {
-  // Who stores programs wants to know what is wrong with one.
+  // Describes the error in the report, for tools that store programs.
   const auto Finding = [&] {
     Text = "== Damaged program ==\n";
     Text += sys::Exceptions::get_currthrd_SETJMP_reason();

@@ -1,4 +1,4 @@
-//===- Report.h - All there is to know of a program -------------*- C++ -*-===//
+//===- Report.h - Print a report of a program -------------------*- C++ -*-===//
 
 #ifndef KCLC_REPORTS_REPORT_H
 #define KCLC_REPORTS_REPORT_H
@@ -6,11 +6,12 @@
 #include "kclc/program.h"
 #include <string>
 
-/// Whether the build succeeded, its log, and the sections of metadata.
+/// Returns the status of the build, its log, and the metadata.
 std::string writeMetadataFileToString(const _cl_compiler_program *Program);
 
-/// The summary, the machine code and its statistics. The thread's chip is the
-/// program's. An internal error leaves \p Text to the caller.
+/// Writes the metadata, the disassembly and the instruction statistics to \p
+/// Text. The thread must have selected the chip of \p Program. After an
+/// internal error, the caller has to release \p Text.
 void writeReport(const _cl_compiler_program &Program, std::string &Text);
 
 #endif // KCLC_REPORTS_REPORT_H

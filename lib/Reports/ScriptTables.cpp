@@ -1,4 +1,4 @@
-//===- ScriptTables.cpp - Globals and functions of a script ---------------===//
+//===- ScriptTables.cpp - Print the tables of a compute script ------------===//
 
 #include "Reports/ScriptTables.h"
 #include "Support/Recovery.h"
@@ -23,7 +23,7 @@ enum GlobalField {
   Kind = 24,
   Access = 28,
   AllocationSize = 32,
-  UserBits = 40, ///< Where the bits for the functions that use it begin.
+  UserBits = 40, ///< Offset of the bit mask of functions that use the global.
   GlobalName = 44
 };
 
@@ -34,7 +34,7 @@ static uint32_t read(const uint8_t *Entry, unsigned Offset) {
 static SmallVector<const uint8_t *, 8> readTable(const uint8_t *Table) {
   SmallVector<const uint8_t *, 8> Entries;
   const uint8_t *Entry = Table + 8;
-  for (uint32_t Left = read(Table, 4); Left; --Left) {
+  for (uint32_t NumRemaining = read(Table, 4); NumRemaining; --NumRemaining) {
     Entries.push_back(Entry);
     Entry += read(Entry, 0);
   }
@@ -59,7 +59,7 @@ static const char *getGlobalName(const uint8_t *Global) {
 }
 
 //===----------------------------------------------------------------------===//
-// The program
+// Program
 //===----------------------------------------------------------------------===//
 
 void ScriptTables::print(raw_ostream &OS) const {
@@ -129,7 +129,7 @@ void ScriptTables::printLaunch(raw_ostream &OS,
   }
 }
 
-/// By kind, from 1.
+/// Indexed by the kind minus 1.
 static constexpr const char *KindTexts[] = {
     " PASS_BY_VALUE | tex_id",
     " PASS_BY_VALUE | tex_unorm_id",

@@ -1,7 +1,7 @@
-//===- ScriptTables.h - Globals and functions of a script -------*- C++ -*-===//
+//===- ScriptTables.h - Print the tables of a compute script ----*- C++ -*-===//
 //
-// Runtimes of compute scripts add tables to a program: of the script's global
-// variables, and of the functions that an application may call.
+// Runtimes of compute scripts add two tables to a program: the global variables
+// of the script, and the functions that an application can call.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,11 +20,12 @@ class raw_ostream;
 
 class ScriptTables {
 public:
-  /// Without tables where \p Tables is null.
+  /// \p Tables is null if the program has none.
   explicit ScriptTables(const _cl_compiler_rs_globals *Tables);
 
   void print(llvm::raw_ostream &OS) const;
-  /// The globals of a kernel, a bit for each.
+  /// Prints the globals that a kernel accesses. \p Words has one bit for each
+  /// global.
   void printAccesses(llvm::raw_ostream &OS,
                      llvm::ArrayRef<uint32_t> Words) const;
   static void printLaunch(llvm::raw_ostream &OS,

@@ -1,4 +1,4 @@
-//===- StaticOBJStats.cpp - What a program's code consists of -------------===//
+//===- StaticOBJStats.cpp - Print instruction statistics ------------------===//
 
 #include "Reports/StaticOBJStats.h"
 #include "llvm/ADT/STLExtras.h"
@@ -16,7 +16,7 @@ struct Row {
   bool IsPair, InPreamble;
 };
 
-/// A row that looks a little different in the preamble's section.
+/// A row with a different name or width in the preamble's section.
 struct PreambleLabel {
   Stat Id;
   const char *Name;
@@ -47,10 +47,10 @@ static constexpr PreambleLabel PreambleLabels[] = {
 StaticOBJStats::StaticOBJStats() {
   for (Stat Position : {Stat::EIPosition, Stat::EOLMPosition,
                         Stat::EOGMPosition, Stat::EOSTSCPosition})
-    Main[Position].Instructions = -1; // not seen
+    Main[Position].Instructions = -1; // Not found yet.
 }
 
-/// Calls \p Print with each row that has something to say.
+/// Calls \p Print for each row that isn't 0.
 static void forEachRow(const StaticOBJStats &Stats, bool InPreamble,
                        function_ref<void(const Row &, Stat)> Print) {
   const StaticOBJStats::Region &Region =
@@ -103,7 +103,7 @@ void StaticOBJStats::print(raw_ostream &OS) const {
   }
   OS << "\n  - Main Body stats\n";
   printRows(OS, *this, /*InPreamble=*/false);
-  // The one number that readers look for even when it is 0.
+  // Printed even if it is 0.
   if (!Main[Stat::FullRegisters].Instructions) {
     printLabel(OS, Rows[unsigned(Stat::FullRegisters)]);
     OS << "       0\n";

@@ -1,8 +1,8 @@
-//===- StaticOBJStats.h - What a program's code consists of -----*- C++ -*-===//
+//===- StaticOBJStats.h - Print instruction statistics ----------*- C++ -*-===//
 //
-// Counters of instructions by class, modifier and memory, and the program's
-// figures that bear on speed. The preamble, which runs once for all work-items,
-// has counters of its own.
+// The numbers of instructions by class, modifier and address space, and
+// properties of the program that affect its performance. The preamble has
+// separate counters, since it runs only once per dispatch.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,7 +18,7 @@ class raw_ostream;
 
 namespace MultiRun {
 
-/// The rows of the report.
+/// The rows of the report, in Statistics.def.
 enum class Stat : uint8_t {
 #define PAIR(ID, NAME, INDENTATION, WIDTH) ID,
 #define SINGLE(ID, NAME, INDENTATION, WIDTH) ID,
@@ -28,9 +28,9 @@ enum class Stat : uint8_t {
 
 struct StaticOBJStats {
   struct Counter {
-    /// Instructions, or whatever a row with a single number counts.
+    /// The number of instructions, or the value of a SINGLE row.
     uint32_t Instructions = 0;
-    /// Every repetition counted, and every component of a vector.
+    /// Counts each repetition, and each component of a vector.
     uint32_t Operations = 0;
   };
   class Region {
@@ -45,7 +45,7 @@ struct StaticOBJStats {
 
   /// Appends the report as text.
   void print(llvm::raw_ostream &OS) const;
-  /// Appends the report as a further member of an open JSON object.
+  /// Appends the report as a member of an open JSON object.
   void printJson(llvm::raw_ostream &OS) const;
 
   uint32_t Architecture = 3;

@@ -1,4 +1,4 @@
-//===- TextureProfile.cpp - What texture instructions count ---------------===//
+//===- TextureProfile.cpp - Count texture instructions --------------------===//
 
 #include "Formats/HardwareOpcodes.h"
 #include "Reports/WordProfile.h"
@@ -7,7 +7,7 @@ using namespace llvm;
 using namespace MultiRun;
 
 namespace {
-/// What a texture opcode counts.
+/// The statistics of a texture opcode.
 struct TextureRows {
   Stat First, Second = Stat::Count;
 };

@@ -1,4 +1,4 @@
-//===- WordProfile.cpp - What one instruction word counts -----------------===//
+//===- WordProfile.cpp - Count one instruction ----------------------------===//
 
 #include "Reports/WordProfile.h"
 #include "Formats/HardwareOpcodes.h"
@@ -9,8 +9,9 @@
 using namespace llvm;
 using namespace MultiRun;
 
-/// How many operations the hardware makes of the word.
-unsigned WordProfile::getWeight() const {
+/// Returns the number of operations that the hardware executes for the
+/// instruction.
+unsigned WordProfile::getNumOperations() const {
   const bool HasPlainBranches = Stats.Architecture >= Mk6;
   switch (Class) {
   case KIC_FLOW:
@@ -68,16 +69,16 @@ void WordProfile::run() {
     break;
   case KIC_INTERNAL:
   case KIC_VECTOR:
-    break; // No word has these classes.
+    break; // Not used in instruction words.
   }
-  followSyncFlags();
-  followLock();
+  countSyncFlags();
+  updateLock();
   if (Class <= KIC_EFU)
     add(Stat::ShortSyncFlags, get(CInstrIsa::SyncShort));
   addOperations(Stat::AllInstructions, Operations);
 }
 
-void WordProfile::followSyncFlags() {
+void WordProfile::countSyncFlags() {
   const bool Waits = get(CInstrIsa::Sync);
   add(Stat::LongSyncFlags, Waits);
   if (!Waits || !isInKnownMainBody())
@@ -90,8 +91,8 @@ void WordProfile::followSyncFlags() {
     add(Stat::SYInLockRegion);
 }
 
-/// The instruction that gives the lock back ends a locked region.
-void WordProfile::followLock() {
+/// Ends a locked region if the instruction releases the lock.
+void WordProfile::updateLock() {
   if (!isLocked() || Class > KIC_EFU || !get(CInstrIsa::Unlock))
     return;
   if (isInKnownMainBody()) {
@@ -103,17 +104,17 @@ void WordProfile::followLock() {
 }
 
 //===----------------------------------------------------------------------===//
-// Flow and moves
+// Control flow and moves
 //===----------------------------------------------------------------------===//
 
 void WordProfile::profileFlow() {
   using F = CInstrIsaFLOW;
   const unsigned Opcode = F::getOpCode(Word);
-  static constexpr FLOW_OPCODE Borders[] = {
+  static constexpr FLOW_OPCODE Boundaries[] = {
       FLOW_STKS, FLOW_STKR,           FLOW_SHPS,
       FLOW_SHPE, FLOW_PREEMPTION_OFF, FLOW_PREEMPTION_ON};
-  if (is_contained(Borders, Opcode))
-    return profileMarkedFlow(Opcode);
+  if (is_contained(Boundaries, Opcode))
+    return profileBoundary(Opcode);
   if (Opcode == FLOW_NOP || Opcode == FLOW_BKT) {
     count(Stat::TotalNOPs);
     count(Stat::NOPs);
@@ -157,8 +158,8 @@ void WordProfile::profileFlow() {
   }
 }
 
-/// The borders of sections.
-void WordProfile::profileMarkedFlow(unsigned Opcode) {
+/// Counts instructions at the start or end of a region.
+void WordProfile::profileBoundary(unsigned Opcode) {
   Stat Counter = Stat::FlowInstrs;
   switch (Opcode) {
   case FLOW_SHPS:
@@ -210,7 +211,7 @@ void WordProfile::profileMove() {
 // Arithmetic
 //===----------------------------------------------------------------------===//
 
-/// The row of a two-source opcode that has one.
+/// Returns the row of a two-source opcode, if it has one.
 static Optional<Stat> getALU2Row(unsigned Opcode) {
   switch (Opcode) {
   case ALU2_FMIN:
@@ -240,8 +241,8 @@ static Optional<Stat> getALU2Row(unsigned Opcode) {
   }
 }
 
-/// Instructions that don't repeat use the bits of the sources' repetition for
-/// idle cycles behind them.
+/// Counts the idle cycles after an instruction. They are encoded in the repeat
+/// bits of the sources, which are unused unless the instruction is repeated.
 void WordProfile::countPostNOPs(BitField High) {
   const unsigned Cycles =
       get(CInstrIsaALU2::SrcRpt[0]) + 2 * unsigned(get(High));
@@ -280,7 +281,8 @@ bool WordProfile::isHalfALU3() const {
   return Opcode % 2 == 0 && Opcode != ALU3_UMAD24;
 }
 
-/// Whether the sources come out of the register file one after the other.
+/// Whether the sources are in the same register bank, so that they are read one
+/// after the other.
 bool WordProfile::hasBankConflict(bool IsHalf) const {
   using F = CInstrIsaALU3;
   constexpr BitField Register{0, 8}, Component{0, 2};

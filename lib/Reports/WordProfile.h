@@ -1,4 +1,4 @@
-//===- WordProfile.h - What one instruction word counts ---------*- C++ -*-===//
+//===- WordProfile.h - Count one instruction --------------------*- C++ -*-===//
 
 #ifndef KCLC_REPORTS_WORDPROFILE_H
 #define KCLC_REPORTS_WORDPROFILE_H
@@ -8,24 +8,25 @@
 
 namespace MultiRun {
 
-/// Counts one word.
+/// Adds one instruction word to the statistics.
 class WordProfile {
 public:
   WordProfile(uint64_t Word, StaticOBJStats &Stats, KGPUProfilerStatus *Status)
       : Word(Word), Stats(Stats), Status(Status),
         Class(KGPUInstrClass(CInstrIsa::Class.get(Word))),
-        Operations(getWeight()) {}
+        Operations(getNumOperations()) {}
 
   void run();
 
 private:
   uint64_t get(BitField F) const { return F.get(Word); }
-  unsigned getWeight() const;
+  unsigned getNumOperations() const;
 
   StaticOBJStats::Region &region() {
     return Status && Status->InPreamble ? Stats.Preamble : Stats.Main;
   }
-  /// Some counters only mean something where the place of a word is known.
+  /// Whether the instruction is known to be outside of the preamble. Some
+  /// statistics need that.
   bool isInKnownMainBody() const { return Status && !Status->InPreamble; }
   bool isLocked() const { return Status && Status->Locked.Instructions; }
 
@@ -35,14 +36,14 @@ private:
     add(S);
     addOperations(S, Operations);
   }
-  /// The place of this instruction in the main body.
+  /// Returns the index of this instruction in the main body.
   uint32_t getPosition() const {
     return Stats.Main[Stat::AllInstructions].Instructions - 1;
   }
 
-  // Texture and memory instructions have files of their own.
+  // Texture and memory instructions are in separate files.
   void profileFlow();
-  void profileMarkedFlow(unsigned Opcode);
+  void profileBoundary(unsigned Opcode);
   void profileMove();
   void profileALUTwoSource();
   bool isHalfALU3() const;
@@ -53,8 +54,8 @@ private:
   void countSampleModifiers(unsigned Opcode, bool IsDynamic);
   void profileLDSTInstruction();
   void profileSyncInstruction();
-  void followSyncFlags();
-  void followLock();
+  void countSyncFlags();
+  void updateLock();
 
   const uint64_t Word;
   StaticOBJStats &Stats;
