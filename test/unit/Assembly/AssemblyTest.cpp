@@ -1,4 +1,4 @@
-//===- AssemblyTest.cpp - Assembly text as instruction words --------------===//
+//===- AssemblyTest.cpp - Test the assembler ------------------------------===//
 
 #include "Assembly/Assembler.h"
 #include "Disassembler/Disassembler.h"
@@ -161,13 +161,13 @@ TEST(Assembler, ReadsWhatTheDisassemblerWrites) {
   std::mt19937_64 Random(1);
   unsigned NumAccepted = 0;
   for (unsigned I = 0; I < 300000; ++I) {
-    // Words with few bits are more often sound ones.
+    // Words with few bits set are valid more often.
     const uint64_t Word = I % 2 ? Random() : Random() & Random();
     const unsigned Generation = Mk4 + I % 3;
     const std::string Text = dump_instrs(&Word, Generation);
     const Output Result = assembleFor(Generation, Text);
-    // Something can be missing that has a default, and one text stands for both
-    // widths of its source.
+    // Omitted parts have defaults, and one text covers both widths of the
+    // source.
     if (!Result.Object || !Result.Diagnostics.empty() ||
         StringRef(Text).contains("fence.") ||
         StringRef(Text).contains("getgprbase."))
@@ -180,14 +180,13 @@ TEST(Assembler, ReadsWhatTheDisassemblerWrites) {
   EXPECT_GT(NumAccepted, 100000u);
 }
 
-/// What a text says, in whatever order its flags and modifiers stand and
-/// however it writes 0.
+/// Sorts flags and modifiers, and removes zero offsets, to compare texts.
 static std::string normalize(std::string Text) {
   static const std::regex NoOffset(R"( [+-] 0(?=[>\]]))"), Negative(R"(-0\b)"),
       Not(R"(\(not\))"), Flag(R"(\([a-z]\w*\))");
   Text = std::regex_replace(Text, NoOffset, "");
   Text = std::regex_replace(Text, Negative, "0");
-  Text = std::regex_replace(Text, Not, "(neg)"); // the same bit
+  Text = std::regex_replace(Text, Not, "(neg)"); // The same encoding.
   std::set<std::string> Flags;
   for (std::sregex_iterator I(Text.begin(), Text.end(), Flag), End; I != End;
        ++I)
@@ -199,7 +198,7 @@ static std::string normalize(std::string Text) {
   return join(Flags, "") + join(Parts, " ");
 }
 
-/// \p Text with a prefix, a modifier or a flag that other instructions have.
+/// Inserts a random prefix, modifier or flag into \p Text.
 static std::string extend(const std::string &Text, std::mt19937_64 &Random) {
   static const char *const Prefixes[] = {"(rpt1)", "(rpt2)", "(nop1)", "(nop3)",
                                          "(ul)",   "(ss)",   "(sy)",   "(jp)"};
@@ -232,7 +231,7 @@ static std::string extend(const std::string &Text, std::mt19937_64 &Random) {
   }
 }
 
-/// Another number for one in \p Text, or two modifiers in another order.
+/// Changes an integer in \p Text, or swaps two modifiers.
 static std::string change(const std::string &Text, std::mt19937_64 &Random) {
   static const char *const Numbers[] = {"0",   "1",   "5",    "31",      "40",
                                         "127", "256", "4096", "33554431"};
@@ -255,7 +254,7 @@ static std::string change(const std::string &Text, std::mt19937_64 &Random) {
 TEST(Assembler, AcceptsOnlyWhatWordsCanSay) {
   std::mt19937_64 Random(2);
   unsigned NumAccepted = 0;
-  // Parts of these may be left out, and fractions are rounded.
+  // Parts of these can be omitted, and fractions are rounded.
   const std::regex Unclear(R"(fence|getgprbase|pred[tf]|[0-9]\.[0-9])");
   for (unsigned I = 0; I < 300000; ++I) {
     const uint64_t Word = I % 2 ? Random() : Random() & Random();
@@ -275,7 +274,7 @@ TEST(Assembler, AcceptsOnlyWhatWordsCanSay) {
   EXPECT_GT(NumAccepted, 10000u);
 }
 
-/// Operands whose numbers take more room than most of their kind.
+/// Immediates and offsets whose fields are larger than in similar instructions.
 TEST(Assembler, KeepsLargeNumbers) {
   for (StringRef Text :
        {"mov.u32u32 r0.x, 4096;", "ldg.k c[256], g[r0.x], 4;",
@@ -293,8 +292,8 @@ TEST(Assembler, KeepsLargeNumbers) {
   EXPECT_TRUE(Moved.Object) << print(Moved);
 }
 
-/// The files have a report for each wrong line, with the generation's name in
-/// place of the source's. The line itself stands above the first marker.
+/// The files contain the expected report for each incorrect line, with the
+/// generation instead of the file name. The line precedes the first marker.
 TEST(Assembler, ExplainsMistakes) {
   std::error_code Error;
   for (sys::fs::directory_iterator I(MISTAKES, Error), End; I != End;
@@ -309,7 +308,7 @@ TEST(Assembler, ExplainsMistakes) {
       const StringRef Name = Report.take_front(3);
       const Output Result = assembleFor(Name.back() - '1', Line, Name);
       std::string Printed = print(Result);
-      // Markers are as long as their lines.
+      // Markers are padded to the length of the line.
       SmallVector<StringRef> Lines;
       StringRef(Printed).trim().split(Lines, '\n');
       for (StringRef &L : Lines)

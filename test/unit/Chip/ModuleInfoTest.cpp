@@ -60,14 +60,14 @@ TEST(ModuleInfo, SubgroupSize) {
     bool IsKnown;
     unsigned Size;
   } Cases[] = {
-      // A chip without a fixed size, whose subgroups have 32 or 64 lanes.
+      // A chip without a fixed size: its subgroups have 32 or 64 lanes.
       {0x06010000, "", false, 64},
       {0x06010000, "!kgpu.subgroupsize_log2 = !{!0} !0 = !{i32 6}", true, 64},
       {0x06010000,
        "!kgpu.subgroupsize = !{!0} !0 = !{i32 128} "
        "!kgpu.subgroupsize_log2 = !{!1} !1 = !{i32 5}",
        true, 128},
-      // Nothing changes the size of this one.
+      // The chip has a fixed size, which overrides the metadata.
       {0x44021400, "!kgpu.subgroupsize = !{!0} !0 = !{i32 128}", true, 64},
   };
   for (auto &Case : Cases) {

@@ -18,7 +18,7 @@ TEST(ChipID, Strings) {
 }
 
 TEST(TargetFeatures, EveryKnownChipHasOneGeneration) {
-  EXPECT_GE(getKnownChips().size(), 84u); // There will be more, never less.
+  EXPECT_GE(getKnownChips().size(), 84u); // Grows with new chips.
   for (E_KGPU_ASICCHIPID Chip : getKnownChips()) {
     ASSERT_TRUE(initializeTargetFeaturesOnce(Chip));
     const KGPUTargetFeatures &F = getTargetFeatures();
@@ -31,8 +31,8 @@ TEST(TargetFeatures, EveryKnownChipHasOneGeneration) {
 TEST(TargetFeatures, UnlistedChips) {
   EXPECT_TRUE(initializeTargetFeaturesOnce(0));
   EXPECT_EQ(getTargetFeatures().getValue(KV_LOCAL_MEMORY_SIZE), -1);
-  // An unlisted patch stands for the highest listed one of its model, but only
-  // in the newest family.
+  // In the newest family only, an unlisted patch is treated as the highest
+  // listed one of its model.
   EXPECT_TRUE(initializeTargetFeaturesOnce(0x44021402));
   EXPECT_EQ(getTargetFeatures().Chip, 0x44021410u);
   for (E_KGPU_ASICCHIPID Chip : {0x06010077u, 0x44770000u, 0xFFFFFFFFu, 1u}) {

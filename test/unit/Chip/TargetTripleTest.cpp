@@ -1,4 +1,4 @@
-//===- TargetTripleTest.cpp - A chip and its pointer widths as a triple ---===//
+//===- TargetTripleTest.cpp - Test the target triples of chips ------------===//
 
 #include "Chip/TargetTriple.h"
 #include <gtest/gtest.h>
@@ -24,7 +24,7 @@ TEST(TargetTriple, TellsDeviceAndApplication) {
   }
 }
 
-// Drivers of graphics name the chip elsewhere.
+// Graphics drivers specify the chip with an option.
 TEST(TargetTriple, MayNameTheFamilyOnly) {
   for (const bool Is64 : {false, true}) {
     const Triple Family(Is64 ? "kgpu_64" : "kgpu");

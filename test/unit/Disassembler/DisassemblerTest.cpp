@@ -1,4 +1,4 @@
-//===- DisassemblerTest.cpp - Instruction words as assembly text ----------===//
+//===- DisassemblerTest.cpp - Test the disassembler -----------------------===//
 
 #include "Disassembler/Disassembler.h"
 #include "llvm/ADT/StringRef.h"

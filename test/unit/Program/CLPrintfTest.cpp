@@ -1,4 +1,4 @@
-//===- CLPrintfTest.cpp - What kernels print becomes text -----------------===//
+//===- CLPrintfTest.cpp - Test the formatting of printf output ------------===//
 
 #include "Formats/CLPrintf.h"
 #include "llvm/ADT/StringExtras.h"
@@ -9,7 +9,7 @@ using namespace llvm;
 
 namespace {
 
-/// One argument of the call, with its value from the kernel or the program.
+/// An argument of the call, with its value from the kernel or the program.
 struct PrintedValue {
   uint32_t Type;
   std::string Bytes;
@@ -33,7 +33,7 @@ template <typename T> std::string bytes(const T &Record) {
   return {reinterpret_cast<const char *>(&Record), sizeof(Record)};
 }
 
-/// A program with one call and a buffer with one record of it.
+/// The metadata of a program with one call, and a buffer with one record.
 struct Printed {
   std::string Metadata, Buffer;
 
@@ -148,13 +148,13 @@ TEST(CLPrintf, Failures) {
   EXPECT_EQ(Printed("a", {}).get(2), "a");
 }
 
-/// Neither the buffer nor the metadata is read outside its bounds.
+/// Corrupt input must not cause accesses out of bounds.
 TEST(CLPrintf, DamagedInput) {
   const Printed Good("%d %s %v2hd\n",
                      {integer(1), text("x"), value(10, int16_t(1), 2)});
   for (std::string Printed::*Part : {&Printed::Metadata, &Printed::Buffer})
     for (size_t Bit = 0; Bit < (Good.*Part).size() * 8; ++Bit) {
-      // The sizes at the start are the only ones that tell where memory ends.
+      // These two sizes define the bounds, and have to be correct.
       const size_t Size = Part == &Printed::Metadata
                               ? offsetof(Printf_Header, next_printf_buf)
                               : offsetof(Printf_BufferHeader, used_bytes);

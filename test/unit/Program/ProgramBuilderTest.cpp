@@ -1,4 +1,4 @@
-//===- ProgramBuilderTest.cpp - Records built from program objects --------===//
+//===- ProgramBuilderTest.cpp - Test the creation of program records ------===//
 
 #include "Program/ProgramBuilder.h"
 #include "Chip/TargetFeatures.h"
@@ -29,7 +29,7 @@ ProgramPtr build(const std::string &Object, std::string Log = "") {
       Object.data(), Object.size(), Log, Mk5Chip, Device64, true, nullptr));
 }
 
-/// A program with everything that an object can carry.
+/// A program with all kinds of data.
 TestObject makeFullObject() {
   TestObject O;
   O.MetaData.ConstRegs = 120;
@@ -198,7 +198,7 @@ TEST_F(ProgramBuilderTest, SaysWhyAnObjectIsRefused) {
   Short.Header.SectionCount = 11;
   EXPECT_STREQ(build(Short.bytes())->build_log, "\nCorrupt OBJ file");
 
-  // A variable of two words with one initial value.
+  // A variable of two words with only one initial value.
   TestObject Cut = makeFullObject();
   Cut.Sections[SECT_PROGRAM_SCOPE_VAR]
       .Bytes[offsetof(KGPUObjProgramScopeVar, SizeInWords)] = 2;
@@ -209,7 +209,7 @@ TEST_F(ProgramBuilderTest, SaysWhyAnObjectIsRefused) {
   EXPECT_STREQ(build(Large.bytes())->build_log,
                "\nA kernel needs more local memory than there is");
 
-  // Section 37 is needed, debug information is not.
+  // Section 37 is required, debug information isn't.
   TestObject Old = makeFullObject();
   Old.Header.SectionCount = 37;
   EXPECT_EQ(build(Old.bytes())->error_code, 1u);
@@ -279,7 +279,7 @@ TEST_F(ProgramBuilderTest, AcceptsWhatSuitsTheTarget) {
 TEST_F(ProgramBuilderTest, VerifiesRegistersOfAProgram) {
   auto Verify = [](function_ref<void(TestObject &)> Change) {
     TestObject O = makeFullObject();
-    O.Kernels[0].Args.pop_back(); // the one without a type name
+    O.Kernels[0].Args.pop_back(); // The argument without a type name.
     O.Program.DividedGlobalSizeReg = 0;
     for (auto Reg :
          {&KGPUObjCLProg::CombinedGlobalSizeReg,
@@ -313,7 +313,7 @@ TEST_F(ProgramBuilderTest, VerifiesRegistersOfAProgram) {
   };
   EXPECT_EQ(Verify([](TestObject &) {}), "");
   EXPECT_EQ(Verify([](TestObject &O) { O.Kernels[0].NumFullRegs = 48; }), "");
-  // All findings of a kernel come together.
+  // The message contains all errors of a kernel.
   const std::string Several = Verify([](TestObject &O) {
     O.Kernels[0].NumFullRegs = 49;
     O.Program.WorkDimReg = 2;

@@ -1,4 +1,4 @@
-//===- RecordLayoutTest.cpp - Layouts that runtimes and files rely on -----===//
+//===- RecordLayoutTest.cpp - Check the layouts of records ----------------===//
 
 #include "Formats/ObjectFormat.h"
 #include "kclc/program.h"

@@ -1,4 +1,4 @@
-//===- TestObject.h - Program objects made by hand ------------------------===//
+//===- TestObject.h - Build program objects for tests -----------*- C++ -*-===//
 
 #ifndef KCLC_TEST_UNIT_PROGRAM_TESTOBJECT_H
 #define KCLC_TEST_UNIT_PROGRAM_TESTOBJECT_H

@@ -1,4 +1,4 @@
-//===- ScriptTablesTest.cpp - Programs that a script's runtime completes --===//
+//===- ScriptTablesTest.cpp - Test reports of compute scripts -------------===//
 
 #include "Reports/MetadataSections.h"
 #include "kclc/program.h"
@@ -19,7 +19,7 @@ static void addFunction(std::string &Table, StringRef Name) {
   Table += Name;
 }
 
-/// The bits in \p Users say which functions use the global.
+/// \p Users is a bit mask of the functions that use the global.
 static void addGlobal(std::string &Table, StringRef Name, uint32_t Kind,
                       uint32_t Access, uint32_t Users) {
   const uint32_t Bits = 44 + Name.size() + 1;
@@ -54,7 +54,7 @@ TEST(ScriptTables, Program) {
   Info.num_inputs = 2;
   Info.first_input = 1;
   Info.flags = CL_COMPILER_SCRIPT_UNSAFE_WRITE;
-  Info.output = Info.user_data = Info.random_seed = 4; // None of four.
+  Info.output = Info.user_data = Info.random_seed = 4; // No argument.
   Info.z_offset = 3;
   Info.parent_kernel = -1;
   uint32_t Words[] = {0b101, 0};

@@ -1,4 +1,4 @@
-//===- StatisticsTest.cpp - Counts of instructions, and their reports -----===//
+//===- StatisticsTest.cpp - Test the instruction statistics ---------------===//
 
 #include "Reports/InstrProfiler.h"
 #include "llvm/ADT/SmallString.h"
@@ -8,7 +8,7 @@
 using namespace llvm;
 using namespace MultiRun;
 
-/// Bits \p First and up of a word.
+/// Returns a word with \p Value in the bits from \p First on.
 static constexpr uint64_t at(unsigned First, uint64_t Value) {
   return Value << First;
 }
@@ -85,7 +85,8 @@ TEST(Statistics, JSON) {
   EXPECT_EQ(Text.str(), ",\n\"Instruction stats\": {     \"None\"\n}");
 }
 
-/// One word and what it counts: instructions, then operations.
+/// Instruction words, with a statistic and the instructions and operations that
+/// they add to it.
 TEST(Statistics, Words) {
   constexpr uint64_t Flow = 0, Move = at(61, 1), ALU2 = at(61, 2),
                      ALU3 = at(61, 3), Texture = at(61, 5), Memory = at(61, 6),
@@ -117,7 +118,7 @@ TEST(Statistics, Words) {
       {Texture | at(40, 7), 4, Stat::TextureInstrs, 1, 3},
       {Memory | at(49, 1) | at(24, 3), 4, Stat::L_ldg, 1, 3},
       {Memory | at(49, 1) | at(24, 3), 4, Stat::B_ldgsize, 12, 0},
-      // Past the caches of the processor.
+      // Bypasses the caches of the processor.
       {Memory | at(49, 1) | at(24, 3) | at(30, 3), 4, Stat::B_ldgsize, 12, 0},
       {Memory | at(54, 30) | at(52, 1) | at(49, 1) | at(32, 7), 4,
        Stat::B_memory_ldAllsize, 32, 0},
