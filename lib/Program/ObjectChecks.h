@@ -10,9 +10,9 @@
 #include "kclc/program.h"
 #include <string>
 
-/// Whether \p Object can run on the current chip with the pointer widths of \p
-/// TargetAttributes. Sets \p Version to the effective format version, even if
-/// it returns false, unless the object is too short for a header.
+/// Whether \p Object can run on the current chip with the pointer widths of
+/// \p TargetAttributes. Sets \p Version to the effective format version, even
+/// if it returns false, unless the object is too short for a header.
 bool checkForValidKGPUOBJFile(const clcifOBJBufType &Object,
                               uint32_t TargetAttributes, uint32_t &Version);
 

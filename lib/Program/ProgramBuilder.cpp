@@ -64,8 +64,8 @@ static uint8_t *copyBytes(ArrayRef<uint8_t> Bytes) {
   return Copy;
 }
 
-/// Returns a copy of \p Count words, or null unless all of them are inside \p
-/// Bytes.
+/// Returns a copy of \p Count words, or null unless all of them are inside
+/// \p Bytes.
 static uint32_t *copyWords(ArrayRef<uint8_t> Bytes, uint64_t Offset,
                            uint32_t Count) {
   const u32 *Words = recordAt<u32>(Bytes, Offset, Count);
@@ -114,8 +114,8 @@ void ProgramBuilder::setBuildLog() {
   Program.build_log_size = Text.size() + 1;
 }
 
-/// Returns the type name of a vec_type_hint attribute, or an empty string if \p
-/// Hint is unknown.
+/// Returns the type name of a vec_type_hint attribute, or an empty string if
+/// \p Hint is unknown.
 static std::string getHintedTypeName(uint32_t Hint) {
   static const char *const Types[] = {"char",  "uchar", "short", "ushort",
                                       "int",   "uint",  "long",  "ulong",

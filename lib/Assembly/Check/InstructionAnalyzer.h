@@ -81,8 +81,8 @@ protected:
   /// Handles (sy) and (jp), which all instructions accept.
   bool analyzeCommonPrefix(const Token<PrefixName> &Prefix);
   bool analyzeCommonPrefixes();
-  /// Handles (ss) and (ul). Not all instructions report repeated ones (\p
-  /// Once).
+  /// Handles (ss) and (ul). Not all instructions report repeated ones
+  /// (\p Once).
   bool analyzeWaits(const Token<PrefixName> &Prefix, bool Once);
 
   /// Reports (rpt), the deprecated spelling of (rpt1).
