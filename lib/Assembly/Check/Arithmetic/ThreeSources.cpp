@@ -151,9 +151,11 @@ bool ALU3Analyzer::analyzeDst(const Operand &O) {
   DstSpan = O.Span;
   if (!R)
     return fail(O.Span, Messages::DestinationNoRegister);
-  // Predicates, address registers and the like have no width.
+  // Predicates, address registers and the like have no width. The word can't
+  // name a constant register as its destination.
   return getRegister(*R, O.Span, Dst) &&
-         (Dst.Width != Precision::None ||
+         ((Dst.Width != Precision::None &&
+           Dst.Type != RegisterType::Constant) ||
           fail(O.Span, Messages::DestinationNoRegister));
 }
 
