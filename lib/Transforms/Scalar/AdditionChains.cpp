@@ -1,4 +1,4 @@
-//===- AdditionChains.cpp - Long sums next to what they add (live ranges) -===//
+//===- AdditionChains.cpp - Hoist chained adds to their addends -----------===//
 
 #include "Transforms/Scalar/AdditionChains.h"
 #include "llvm/ADT/DenseMap.h"
@@ -7,9 +7,9 @@
 
 using namespace llvm;
 
-/// Shorter chains, or such whose additions stand closer to their end in all,
-/// stay.
-static constexpr size_t LeastAdditions = 10, LeastDistance = 500;
+/// The shortest chain that is hoisted: its number of adds, and the sum of their
+/// distances from the last one, in instructions.
+static constexpr size_t MinAdditions = 10, MinDistance = 500;
 
 bool KGPU::isChainEnd(const Instruction &I) {
   return I.getOpcode() == Instruction::Add && I.getType()->isIntegerTy() &&
@@ -21,27 +21,28 @@ static Instruction *getLocal(Value *V, const BasicBlock &Block) {
   return I && I->getParent() == &Block ? I : nullptr;
 }
 
-/// Makes the sum so far the first operand of each addition: what more additions
-/// lead to from a value of the iteration before.
-static void putSumsFirst(Instruction &End) {
-  DenseMap<const Value *, unsigned> Steps; // none for other values
+/// Swaps operands so that operand 0 of each add is the sum so far: the operand
+/// that more adds separate from a PHI.
+static void canonicalizeOperands(Instruction &End) {
+  /// One more than the adds since the PHI; 0 for values without a PHI.
+  DenseMap<const Value *, unsigned> Lengths;
   for (Instruction &I : *End.getParent()) {
     if (isa<PHINode>(I))
-      Steps[&I] = 1;
+      Lengths[&I] = 1;
     if (I.getOpcode() != Instruction::Add)
       continue;
-    const unsigned First = Steps.lookup(I.getOperand(0)),
-                   Second = Steps.lookup(I.getOperand(1));
+    const unsigned First = Lengths.lookup(I.getOperand(0)),
+                   Second = Lengths.lookup(I.getOperand(1));
     if (First || Second)
-      Steps[&I] = 1 + std::max(First, Second);
+      Lengths[&I] = 1 + std::max(First, Second);
   }
   for (Instruction *I = &End; I && I->getOpcode() == Instruction::Add;
        I = getLocal(I->getOperand(0), *End.getParent()))
-    if (Steps.lookup(I->getOperand(0)) < Steps.lookup(I->getOperand(1)))
+    if (Lengths.lookup(I->getOperand(0)) < Lengths.lookup(I->getOperand(1)))
       cast<BinaryOperator>(I)->swapOperands();
 }
 
-/// The additions from the last one to the first.
+/// Returns the adds of the chain, the last one first.
 static SmallVector<Instruction *, 16> getChain(Instruction &End) {
   const BasicBlock &Block = *End.getParent();
   SmallVector<Instruction *, 16> Chain;
@@ -55,18 +56,19 @@ static SmallVector<Instruction *, 16> getChain(Instruction &End) {
   return Chain;
 }
 
+/// Returns the sum of the distances from each add to the last one.
 static size_t getDistance(ArrayRef<Instruction *> Chain) {
-  DenseMap<const Instruction *, size_t> Places;
+  DenseMap<const Instruction *, size_t> Positions;
   for (const Instruction &I : *Chain[0]->getParent())
-    Places.insert({&I, Places.size()});
+    Positions.insert({&I, Positions.size()});
   size_t Sum = 0;
   for (const Instruction *I : Chain)
-    Sum += Places[Chain[0]] - Places[I];
+    Sum += Positions[Chain[0]] - Positions[I];
   return Sum;
 }
 
-/// What the first addition adds to the sum of the iteration before; null if it
-/// does something else.
+/// Returns the operand that the first add of a chain adds to a PHI. Returns
+/// null if neither or both are PHIs, or if another block defines the addend.
 static Instruction *getFirstAddend(const Instruction &First) {
   Value *A = First.getOperand(0), *B = First.getOperand(1);
   if (isa<PHINode>(A) == isa<PHINode>(B))
@@ -76,15 +78,15 @@ static Instruction *getFirstAddend(const Instruction &First) {
 
 bool KGPU::hoistAdditions(Instruction &Sum, bool InAnyOrder) {
   if (InAnyOrder)
-    putSumsFirst(Sum);
+    canonicalizeOperands(Sum);
   const SmallVector<Instruction *, 16> Chain = getChain(Sum);
-  if (Chain.size() < LeastAdditions || getDistance(Chain) < LeastDistance)
+  if (Chain.size() < MinAdditions || getDistance(Chain) < MinDistance)
     return false;
   Instruction *Last = getFirstAddend(*Chain.back());
   if (!Last)
     return false;
   for (Instruction *I : reverse(Chain)) {
-    // PHI nodes stay together, so whatever follows one follows them all.
+    // Nothing may be inserted between PHIs; Last is always below them.
     Instruction *Addend = getLocal(I->getOperand(1), *I->getParent());
     if (Addend && !isa<PHINode>(Addend) && Last->comesBefore(Addend))
       Last = Addend;

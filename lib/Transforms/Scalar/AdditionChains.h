@@ -1,4 +1,14 @@
-//===- AdditionChains.h - Long sums next to what they add (live ranges) ---===//
+//===- AdditionChains.h - Hoist chained adds to their addends ---*- C++ -*-===//
+//
+// Moves each add of a long chain up to its addend. Otherwise, a block that adds
+// up many values may keep all of them in registers until its end:
+//
+//   %a = mul ...                      %a = mul ...
+//   %b = mul ...                      %s = add %sum, %a
+//   %s = add %sum, %a            =>   %b = mul ...
+//   %t = add %s, %b                   %t = add %s, %b
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_SCALAR_ADDITIONCHAINS_H
 #define KCLC_TRANSFORMS_SCALAR_ADDITIONCHAINS_H
@@ -8,13 +18,13 @@ class Instruction;
 
 namespace KGPU {
 
-/// Whether \p I is an integer sum that only later iterations of a loop, or the
-/// code behind a branch, go on with.
+/// Whether \p I is an integer add that only PHIs use: the sum continues in the
+/// next iteration of a loop, or after a branch.
 bool isChainEnd(const Instruction &I);
 
-/// Moves each addition of the chain that ends with \p Sum up to the number that
-/// it adds. Returns false for short chains, which hold few registers. The sum
-/// so far is the first operand, or with \p InAnyOrder either one.
+/// Hoists the chain of adds that begins with a PHI and ends with \p Sum. The
+/// sum so far has to be operand 0 of each add, or with \p InAnyOrder either
+/// operand. Returns false for short chains, whose addends need few registers.
 bool hoistAdditions(Instruction &Sum, bool InAnyOrder);
 
 } // namespace KGPU

@@ -1,11 +1,17 @@
-//===- AdvanceCodeSinking.cpp - Code sinking: computing where it is needed ===//
+//===- AdvanceCodeSinking.cpp - Code sinking past branches ----------------===//
 //
-// A value that only some paths through a function need is computed there, so
-// that the others save the work. A derivative or a sample compares pixels with
-// their neighbours: it moves only to where all of them still are.
+// Sinks instructions below branches, towards their uses, so that other paths
+// don't execute them:
 //
-// Sums that grow through a long block keep their addends in registers until the
-// end. Each addition moves up to the number that it adds.
+//   x = dsx(u);                       if (c) {
+//   if (c)                              x = dsx(u);
+//     y = x * x;                 ->     y = x * x;
+//                                     }
+//
+// Derivatives and texture samples need all pixels of a quad, so that they don't
+// sink below divergent branches. Nothing sinks into loops.
+//
+// Also hoists the adds of long sums to their addends (AdditionChains.h).
 //
 //===----------------------------------------------------------------------===//
 
@@ -28,8 +34,9 @@ static cl::opt<bool>
                   cl::desc("Disable Advance Code Sinking for Normal "
                            "Instruction."));
 
-/// Off: fewer values wait, but schedulers find less to do meanwhile. On the Mk4
-/// a loop with forty products took twice as long.
+/// Off by default: live ranges get shorter, but the schedulers find fewer
+/// independent instructions. On the Mk4, a loop with forty products took twice
+/// as long.
 static cl::opt<bool>
     SpreadSums("spread-sums", cl::Hidden,
                cl::desc("Add up long sums of kernels as their parts come"));
@@ -49,14 +56,16 @@ public:
   }
 
 private:
-  BasicBlock *findPlace(const Instruction &I) const;
-  BasicBlock *findPlaceForAll(const Instruction &I, BasicBlock *Users) const;
-  bool isWorthMoving(const Instruction &I, const BasicBlock &Users) const;
-  bool canLeave(const BasicBlock &From, const BasicBlock &To) const;
+  BasicBlock *findSinkBlock(const Instruction &I) const;
+  BasicBlock *findQuadSinkBlock(const Instruction &I,
+                                BasicBlock *UseBlock) const;
+  bool isProfitable(const Instruction &I, const BasicBlock &UseBlock) const;
+  bool hasOtherSuccessor(const BasicBlock &From, const BasicBlock &To) const;
 
   const bool SinkNormalInstrs, OnlyKnownShape;
-  /// A pixel that ends would be missing beside its neighbours further down.
-  bool EndsPixels = false;
+  /// Whether the function kills pixels. Derivatives must not sink below that,
+  /// since a pixel of the quad would be missing.
+  bool HasKill = false;
   DominatorTree Dominators;
   PostDominatorTree PostDominators;
   LoopInfo Loops;
@@ -89,8 +98,8 @@ static bool hasKnownShape(const Function &F) {
                     });
 }
 
-/// Whether the pixels of a quad compute \p I together.
-static bool needsNeighbours(const Instruction &I) {
+/// Whether \p I computes derivatives, or a mip level from them.
+static bool usesDerivatives(const Instruction &I) {
   switch (getIntrinsicID(I)) {
   case Intrinsic::kgpu_dsx:
   case Intrinsic::kgpu_dsxpp:
@@ -104,8 +113,8 @@ static bool needsNeighbours(const Instruction &I) {
   }
 }
 
-/// Whether \p I does nothing but compute its result, from registers or from
-/// memory that nobody writes.
+/// Whether \p I has no side effects, and reads only registers and read-only
+/// memory.
 static bool isNormal(const Instruction &I) {
   if (isa<BinaryOperator, CastInst, CmpInst, GetElementPtrInst, SelectInst,
           ExtractElementInst, InsertElementInst, ShuffleVectorInst,
@@ -153,9 +162,10 @@ static bool isNormal(const Instruction &I) {
   }
 }
 
-/// Where the paths to all users of \p I diverge; null without users.
-static BasicBlock *findUsers(const Instruction &I,
-                             const DominatorTree &Dominators) {
+/// Returns the nearest block that dominates all uses of \p I. Returns null if
+/// there are none, or one is unreachable.
+static BasicBlock *findCommonDominator(const Instruction &I,
+                                       const DominatorTree &Dominators) {
   BasicBlock *Common = nullptr;
   for (const Use &U : I.uses()) {
     auto *User = cast<Instruction>(U.getUser());
@@ -174,19 +184,20 @@ static unsigned countComponents(const Value &V) {
   return Type ? Type->getNumElements() : 1;
 }
 
-/// Whether a path leads from \p From past \p To, so that it saves the work.
-bool AdvanceCodeSinking::canLeave(const BasicBlock &From,
-                                  const BasicBlock &To) const {
+/// Sinking from \p From to its only successor \p To would save nothing.
+bool AdvanceCodeSinking::hasOtherSuccessor(const BasicBlock &From,
+                                           const BasicBlock &To) const {
   return any_of(successors(&From),
                 [&](const BasicBlock *Next) { return Next != &To; });
 }
 
-/// The last block on the path to \p Users that all pixels run through together.
-BasicBlock *AdvanceCodeSinking::findPlaceForAll(const Instruction &I,
-                                                BasicBlock *Users) const {
-  if (EndsPixels)
+/// Returns the nearest dominator of \p UseBlock that isn't divergent, or null
+/// if sinking \p I to it is illegal or saves nothing.
+BasicBlock *AdvanceCodeSinking::findQuadSinkBlock(const Instruction &I,
+                                                  BasicBlock *UseBlock) const {
+  if (HasKill)
     return nullptr;
-  const DomTreeNode *Node = Dominators.getNode(Users);
+  const DomTreeNode *Node = Dominators.getNode(UseBlock);
   while (Node && Node->getBlock() != I.getParent() &&
          Divergent.contains(Node->getBlock()))
     Node = Node->getIDom();
@@ -195,11 +206,11 @@ BasicBlock *AdvanceCodeSinking::findPlaceForAll(const Instruction &I,
   return Node->getBlock();
 }
 
-/// Where every path needs the result, it should at least take fewer registers
-/// than the operands.
-bool AdvanceCodeSinking::isWorthMoving(const Instruction &I,
-                                       const BasicBlock &Users) const {
-  if (!PostDominators.dominates(&Users, I.getParent()) ||
+/// If all paths reach \p UseBlock, sinking only pays if the operands, which
+/// stay live until then, don't need more registers than the result.
+bool AdvanceCodeSinking::isProfitable(const Instruction &I,
+                                      const BasicBlock &UseBlock) const {
+  if (!PostDominators.dominates(&UseBlock, I.getParent()) ||
       isa<ExtractElementInst, InsertElementInst>(I))
     return true;
   unsigned Operands = 0;
@@ -209,18 +220,19 @@ bool AdvanceCodeSinking::isWorthMoving(const Instruction &I,
   return Operands <= countComponents(I);
 }
 
-BasicBlock *AdvanceCodeSinking::findPlace(const Instruction &I) const {
-  const bool NeedsAll = needsNeighbours(I);
-  if (!NeedsAll && (!SinkNormalInstrs || DisableNormal || !isNormal(I)))
+BasicBlock *AdvanceCodeSinking::findSinkBlock(const Instruction &I) const {
+  const bool NeedsQuad = usesDerivatives(I);
+  if (!NeedsQuad && (!SinkNormalInstrs || DisableNormal || !isNormal(I)))
     return nullptr;
-  BasicBlock *Place = findUsers(I, Dominators);
-  if (Place && NeedsAll)
-    Place = findPlaceForAll(I, Place);
-  else if (Place && !isWorthMoving(I, *Place))
+  BasicBlock *Block = findCommonDominator(I, Dominators);
+  if (Block && NeedsQuad)
+    Block = findQuadSinkBlock(I, Block);
+  else if (Block && !isProfitable(I, *Block))
     return nullptr;
-  return Place && Place != I.getParent() && canLeave(*I.getParent(), *Place) &&
-                 !Loops.getLoopFor(Place)
-             ? Place
+  return Block && Block != I.getParent() &&
+                 hasOtherSuccessor(*I.getParent(), *Block) &&
+                 !Loops.getLoopFor(Block)
+             ? Block
              : nullptr;
 }
 
@@ -232,7 +244,7 @@ bool AdvanceCodeSinking::runOnFunction(Function &F) {
   Loops.releaseMemory();
   Loops.analyze(Dominators);
   Divergent = findDivergentBlocks(F);
-  EndsPixels = any_of(instructions(F), [](const Instruction &I) {
+  HasKill = any_of(instructions(F), [](const Instruction &I) {
     return getIntrinsicID(I) == Intrinsic::kgpu_kill;
   });
 
@@ -240,8 +252,8 @@ bool AdvanceCodeSinking::runOnFunction(Function &F) {
   for (BasicBlock &Block : reverse(F)) {
     SmallVector<Instruction *, 4> Sums;
     for (Instruction &I : make_early_inc_range(reverse(Block)))
-      if (BasicBlock *Place = findPlace(I)) {
-        I.moveBefore(&*Place->getFirstInsertionPt());
+      if (BasicBlock *SinkBlock = findSinkBlock(I)) {
+        I.moveBefore(&*SinkBlock->getFirstInsertionPt());
         Changed = true;
       } else if (isChainEnd(I)) {
         Sums.push_back(&I);

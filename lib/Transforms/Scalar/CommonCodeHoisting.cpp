@@ -1,17 +1,19 @@
-//===- CommonCodeHoisting.cpp - Common subexpressions of several blocks ---===//
+//===- CommonCodeHoisting.cpp - Hoist common subexpressions of branches ---===//
 //
-// Loops and branches that follow each other often compute the same address,
-// each for itself:
+// Merges equal arithmetic of several blocks, and hoists it to their nearest
+// common dominator. Consecutive loops and branches often compute the same
+// address:
 //
-//   if (a) { x = g * n; ... }
-//   if (b) { y = g * n; ... }
+//   if (a) { x = g * n; ... }         x = g * n;
+//   if (b) { y = g * n; ... }    ->   if (a) { ... }
+//                                     if (b) { ... }
 //
-// The first of them moves in front of the branches, and all others read it. A
-// lane may compute it for nothing then, but only where it could have to do so
-// twice before.
+// A lane that takes neither branch then executes it for nothing. So only
+// instructions are merged that one lane could execute both: the two sides of an
+// if keep their own.
 //
-// Without this, real programs take 0.5 % longer, and a product of a matrix and
-// a vector a third.
+// Without this, real programs take 0.5 % longer, and a matrix-vector product a
+// third.
 //
 //===----------------------------------------------------------------------===//
 
@@ -44,7 +46,7 @@ public:
   }
 
 private:
-  bool share(Instruction &First, Instruction &Second);
+  bool merge(Instruction &First, Instruction &Second);
 
   DominatorTree *Dominators;
   LoopInfo *Loops;
@@ -53,36 +55,36 @@ private:
 
 char CommonCodeHoisting::ID;
 INITIALIZE_PASS(CommonCodeHoisting, "kgpu-common-code-hoisting",
-                "What several blocks compute", false, false)
+                "Hoist common subexpressions of branches", false, false)
 
 FunctionPass *llvm::createCommonCodeHoistingPass() {
   return new CommonCodeHoisting;
 }
 
-/// Whether \p I costs something. A test of bits is one instruction with the
-/// comparison behind it.
-static bool isOperation(const Instruction &I) {
+/// Whether \p I is arithmetic that can be speculated and isn't free. An `and`
+/// whose only use is a comparison is selected together with it.
+static bool isCandidate(const Instruction &I) {
   return isa<BinaryOperator>(I) && isSafeToSpeculativelyExecute(&I) &&
          !(I.getOpcode() == Instruction::And && I.hasOneUse() &&
            isa<ICmpInst>(I.user_back()));
 }
 
-/// Lets \p First serve in place of \p Second, which runs behind it or instead
-/// of it. False if nobody would gain.
-bool CommonCodeHoisting::share(Instruction &First, Instruction &Second) {
+/// Replaces \p Second with \p First, which is hoisted if it doesn't dominate
+/// \p Second. Returns false if that isn't legal or not profitable.
+bool CommonCodeHoisting::merge(Instruction &First, Instruction &Second) {
   BasicBlock *From = First.getParent(), *To = Second.getParent();
   if (!Dominators->dominates(&First, &Second)) {
     BasicBlock *Common = Dominators->findNearestCommonDominator(From, To);
-    Instruction *Place = Common->getTerminator();
+    Instruction *InsertPt = Common->getTerminator();
     const Loop *Around = Loops->getLoopFor(Common);
     if ((Around && !(Around->contains(From) && Around->contains(To))) ||
         !isPotentiallyReachable(From, To, nullptr, Dominators, Loops) ||
         !all_of(First.operand_values(), [&](const Value *Operand) {
           const auto *I = dyn_cast<Instruction>(Operand);
-          return !I || Dominators->dominates(I, Place);
+          return !I || Dominators->dominates(I, InsertPt);
         }))
       return false;
-    First.moveBefore(Place);
+    First.moveBefore(InsertPt);
   }
   First.andIRFlags(&Second);
   Second.replaceAllUsesWith(&First);
@@ -101,11 +103,11 @@ bool CommonCodeHoisting::runOnFunction(Function &F) {
   bool Changed = false;
   for (BasicBlock *Block : ReversePostOrderTraversal<BasicBlock *>(Main))
     for (Instruction &I : make_early_inc_range(*Block)) {
-      if (!isOperation(I))
+      if (!isCandidate(I))
         continue;
       Instruction *&Last =
           Known[{I.getOpcode(), I.getOperand(0), I.getOperand(1)}];
-      if (Last && share(*Last, I))
+      if (Last && merge(*Last, I))
         Changed = true;
       else
         Last = &I;

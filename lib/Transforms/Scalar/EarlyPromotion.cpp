@@ -1,12 +1,15 @@
-//===- EarlyPromotion.cpp - Variables that leave memory first (mem2reg) ---===//
+//===- EarlyPromotion.cpp - Promote allocas before InstCombine (mem2reg) --===//
 //
-// Instruction combining looks at every access of a variable in memory again and
-// again. Variables that are written once are moved to registers before it. It
-// folds more while the others are in memory, where loops and branches do not
-// hide their types behind phis.
+// Promotes variables with at most one store to registers: InstCombine would
+// visit each of their accesses again and again. Other variables are promoted
+// after it, since it folds more while loops and branches don't hide their types
+// behind PHIs.
 //
-// Without this, real programs take 0.4 % longer, and a product of a matrix and
-// a vector 2.6 times as long.
+// In functions of more than 1,000 instructions all variables are promoted:
+// there, these folds aren't worth the compile time.
+//
+// Without this, real programs take 0.4 % longer, and a matrix-vector product
+// 2.6 times as long.
 //
 //===----------------------------------------------------------------------===//
 
@@ -46,35 +49,35 @@ public:
 
 char EarlyPromotion::ID;
 INITIALIZE_PASS_BEGIN(EarlyPromotion, "kgpu-early-promotion",
-                      "Variables that leave memory first", false, false)
+                      "Promote allocas before InstCombine", false, false)
 INITIALIZE_PASS_DEPENDENCY(AssumptionCacheTracker)
 INITIALIZE_PASS_DEPENDENCY(DominatorTreeWrapperPass)
 INITIALIZE_PASS_END(EarlyPromotion, "kgpu-early-promotion",
-                    "Variables that leave memory first", false, false)
+                    "Promote allocas before InstCombine", false, false)
 
 FunctionPass *llvm::createEarlyPromotionPass() { return new EarlyPromotion; }
 
-static bool isWrittenOnce(const AllocaInst &Variable) {
+static bool hasAtMostOneStore(const AllocaInst &Variable) {
   return count_if(Variable.users(),
                   [](const User *U) { return isa<StoreInst>(U); }) <= 1;
 }
 
-/// Whether an arm of a condition only reads \p Variable. In a register, what it
-/// holds would be loaded or computed in that arm, not in front of the branch,
-/// which then seems worth to stay.
-static bool isChosen(const AllocaInst &Variable) {
+/// Whether a load of \p Variable is only used by a PHI, as in c ? x : 0. If x
+/// were promoted, InstCombine would sink its computation into that side of the
+/// branch, which would then seem too expensive for if-conversion.
+static bool isLoadedForPhi(const AllocaInst &Variable) {
   return any_of(Variable.users(), [](const User *U) {
     return isa<LoadInst>(U) && U->hasOneUse() && isa<PHINode>(U->user_back());
   });
 }
 
 //===----------------------------------------------------------------------===//
-// Variables of a few blocks
+// Variables with short live ranges
 //===----------------------------------------------------------------------===//
 
-/// The blocks that read \p Variable before they write it.
+/// Returns the blocks that load \p Variable before they store to it.
 static SmallVector<const BasicBlock *, 16>
-findReaders(const AllocaInst &Variable) {
+findExposedLoads(const AllocaInst &Variable) {
   MapVector<const BasicBlock *, const Instruction *> First;
   for (const User *U : Variable.users())
     if (isa<LoadInst, StoreInst>(U)) {
@@ -83,35 +86,35 @@ findReaders(const AllocaInst &Variable) {
       if (!Known || I.comesBefore(Known))
         Known = &I;
     }
-  SmallVector<const BasicBlock *, 16> Readers;
+  SmallVector<const BasicBlock *, 16> Blocks;
   for (const auto &[Block, Access] : First)
     if (isa<LoadInst>(Access))
-      Readers.push_back(Block);
-  return Readers;
+      Blocks.push_back(Block);
+  return Blocks;
 }
 
-/// Whether only a few blocks lie between the writes of \p Variable and the
-/// reads, as with the counter of one loop among thousands.
+/// Whether \p Variable is live into few blocks, like the induction variable of
+/// one loop among thousands.
 static bool isShortLived(const AllocaInst &Variable) {
-  constexpr unsigned MostBlocks = 64;
-  SmallPtrSet<const BasicBlock *, 16> Writers;
+  constexpr unsigned MaxBlocks = 64;
+  SmallPtrSet<const BasicBlock *, 16> DefBlocks;
   for (const User *U : Variable.users())
     if (const auto *Store = dyn_cast<StoreInst>(U))
-      Writers.insert(Store->getParent());
-  SmallVector<const BasicBlock *, 16> Open = findReaders(Variable);
-  SmallPtrSet<const BasicBlock *, 16> Life(Open.begin(), Open.end());
-  while (!Open.empty() && Life.size() <= MostBlocks)
-    for (const BasicBlock *Before : predecessors(Open.pop_back_val()))
-      if (!Writers.count(Before) && Life.insert(Before).second)
-        Open.push_back(Before);
-  return Life.size() <= MostBlocks;
+      DefBlocks.insert(Store->getParent());
+  SmallVector<const BasicBlock *, 16> Worklist = findExposedLoads(Variable);
+  SmallPtrSet<const BasicBlock *, 16> LiveIn(Worklist.begin(), Worklist.end());
+  while (!Worklist.empty() && LiveIn.size() <= MaxBlocks)
+    for (const BasicBlock *Pred : predecessors(Worklist.pop_back_val()))
+      if (!DefBlocks.count(Pred) && LiveIn.insert(Pred).second)
+        Worklist.push_back(Pred);
+  return LiveIn.size() <= MaxBlocks;
 }
 
 namespace {
-/// Tells debuggers about each value that takes the place of a variable.
-class ShortLivedVariable : public LoadAndStorePromoter {
+/// Promotes one variable, and describes its values for debuggers.
+class ShortLivedPromoter : public LoadAndStorePromoter {
 public:
-  ShortLivedVariable(AllocaInst &Variable,
+  ShortLivedPromoter(AllocaInst &Variable,
                      ArrayRef<const Instruction *> Accesses, SSAUpdater &SSA)
       : LoadAndStorePromoter(Accesses, SSA), Variable(Variable),
         Declarations(FindDbgAddrUses(&Variable)),
@@ -141,7 +144,7 @@ private:
 };
 } // namespace
 
-/// Leaves nothing but the variable itself, and where its life begins and ends.
+/// Replaces all loads and stores. The alloca and its lifetime markers remain.
 static void promoteShortLived(AllocaInst &Variable) {
   SmallVector<Instruction *, 16> Accesses;
   for (User *U : Variable.users())
@@ -149,7 +152,7 @@ static void promoteShortLived(AllocaInst &Variable) {
       Accesses.push_back(cast<Instruction>(U));
   SmallVector<PHINode *, 4> Phis;
   SSAUpdater SSA(&Phis);
-  ShortLivedVariable Promoter(Variable, Accesses, SSA);
+  ShortLivedPromoter Promoter(Variable, Accesses, SSA);
   Promoter.run(Accesses);
   for (PHINode *Phi : Phis)
     Promoter.describe(*Phi);
@@ -161,22 +164,24 @@ static void promoteShortLived(AllocaInst &Variable) {
 //===----------------------------------------------------------------------===//
 
 bool EarlyPromotion::runOnFunction(Function &F) {
-  constexpr unsigned Large = 1000; ///< instructions
+  constexpr unsigned Large = 1000; ///< In instructions.
   constexpr unsigned ManyBlocks = 1000;
   const bool IsLarge = F.getInstructionCount() > Large;
   SmallVector<AllocaInst *, 32> Variables;
   for (Instruction &I : F.getEntryBlock())
     if (auto *Variable = dyn_cast<AllocaInst>(&I))
       if (isAllocaPromotable(Variable) &&
-          (IsLarge || (isWrittenOnce(*Variable) && !isChosen(*Variable))))
+          (IsLarge ||
+           (hasAtMostOneStore(*Variable) && !isLoadedForPhi(*Variable))))
         Variables.push_back(Variable);
   if (Variables.empty())
     return false;
-  // LLVM looks at all blocks that a write dominates, for each variable. Where
-  // there are thousands of both, those that need less go first.
+  // PromoteMemToReg visits all blocks that a store dominates, for each
+  // variable. With thousands of both that takes long, so variables that are
+  // live in few blocks are promoted first, by SSAUpdater.
   if (hasNItemsOrMore(F, ManyBlocks))
     for (AllocaInst *Variable : Variables)
-      if (!isWrittenOnce(*Variable) && isShortLived(*Variable))
+      if (!hasAtMostOneStore(*Variable) && isShortLived(*Variable))
         promoteShortLived(*Variable);
   PromoteMemToReg(Variables,
                   getAnalysis<DominatorTreeWrapperPass>().getDomTree(),

@@ -163,7 +163,7 @@ static Value *rewrite(Instruction &I) {
   case Instruction::ExtractElement:
     return computeElement(cast<ExtractElementInst>(I));
   case Instruction::GetElementPtr:
-    KGPU::shortenIndex(cast<GetElementPtrInst>(I));
+    KGPU::narrowIndex(cast<GetElementPtrInst>(I));
     return nullptr;
   case Instruction::ICmp:
     return compareSummand(cast<ICmpInst>(I));

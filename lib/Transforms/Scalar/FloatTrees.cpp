@@ -1,4 +1,4 @@
-//===- FloatTrees.cpp - Reassociation: sums and products of floats --------===//
+//===- FloatTrees.cpp - Reassociation of floating-point trees -------------===//
 
 #include "Transforms/Scalar/FloatTrees.h"
 #include "Analysis/Uniformity.h"
@@ -26,8 +26,8 @@ FloatRanks::FloatRanks(const Function &F, const Uniformity &Values) {
       Ranks[&I] = ++Next | (Values.isUniform(I) ? UniformMark : 0);
       break;
     case Instruction::ExtractElement: {
-      const unsigned OfVector = Ranks.lookup(I.getOperand(0));
-      Ranks[&I] = OfVector ? OfVector : ++Next;
+      const unsigned VectorRank = Ranks.lookup(I.getOperand(0));
+      Ranks[&I] = VectorRank ? VectorRank : ++Next;
       break;
     }
     case Instruction::Alloca:
@@ -42,10 +42,10 @@ FloatRanks::FloatRanks(const Function &F, const Uniformity &Values) {
 }
 
 unsigned FloatRanks::get(const Value *V, unsigned Depth) {
-  constexpr unsigned MostDepth = 10;
+  constexpr unsigned MaxDepth = 10;
   const unsigned Known = Ranks.lookup(V);
   const auto *I = dyn_cast<Instruction>(V);
-  if (Known || Depth > MostDepth || !I)
+  if (Known || Depth > MaxDepth || !I)
     return Known;
   unsigned Level = 0;
   bool IsUniform = true;
@@ -61,7 +61,7 @@ unsigned FloatRanks::get(const Value *V, unsigned Depth) {
 }
 
 //===----------------------------------------------------------------------===//
-// Trees as lists
+// Flattening and rebuilding
 //===----------------------------------------------------------------------===//
 
 static bool isMad(const Instruction &I) {
@@ -73,7 +73,7 @@ static bool isProduct(const Instruction &I) {
   return I.getOpcode() == Instruction::FMul;
 }
 
-/// Where a multiply-add has what it adds.
+/// The operand of a multiply-add that is added.
 static constexpr unsigned Addend = 2;
 
 bool KGPU::isFloatTree(const Instruction &I) {
@@ -125,7 +125,8 @@ static Instruction *create(Instruction &Root, FastMathFlags Flags, Value *A,
   return Node;
 }
 
-/// The operand itself, in front of \p Root.
+/// Returns the value of \p Entry. For a multiply-add, creates the product
+/// before \p Root.
 static Value *materialize(const ValueEntry &Entry, Instruction &Root) {
   if (!Entry.IsMadProduct)
     return Entry.Op;
@@ -159,7 +160,7 @@ SmallVector<Instruction *, 8> KGPU::rebuild(Instruction &Root,
 
 void KGPU::pairEqualOperands(Instruction &Root, FastMathFlags Flags,
                              ValueList &Operands) {
-  constexpr size_t LeastEqual = 4;
+  constexpr size_t MinEqual = 4;
   ValueList Paired;
   for (size_t From = 0, To; From != Operands.size(); From = To) {
     To = From + 1;
@@ -167,7 +168,7 @@ void KGPU::pairEqualOperands(Instruction &Root, FastMathFlags Flags,
            !Operands[From].IsMadProduct)
       ++To;
     size_t Count = To - From;
-    if (Count >= LeastEqual) {
+    if (Count >= MinEqual) {
       Value *V = Operands[From].Op;
       Paired.append(Count / 2, {0, create(Root, Flags, V, V), false});
       Count %= 2;

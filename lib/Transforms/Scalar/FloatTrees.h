@@ -1,8 +1,12 @@
-//===- FloatTrees.h - Reassociation: sums and products of floats ----------===//
+//===- FloatTrees.h - Reassociation of floating-point trees -----*- C++ -*-===//
 //
-// Where a program allows another order, a tree of additions or multiplications
-// is a list of operands. It is rebuilt with those first that others combine,
-// too.
+// Flattens a tree of floating-point additions or multiplications to a list of
+// operands, and builds a chain from the list once it has been reordered:
+//
+//   fadd (fadd %a, %u), %v   ->   {%v, %u, %a}   ->   fadd (fadd %v, %u), %a
+//
+// Other trees may contain the same first operation, which CSE then merges. All
+// nodes need the fast-math flag `reassoc`.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,11 +22,12 @@ namespace llvm {
 namespace KGPU {
 class Uniformity;
 
-/// An operand of a whole tree.
+/// An operand of a tree.
 struct ValueEntry {
   unsigned Rank = 0;
   WeakTrackingVH Op;
-  /// The product in the call of a multiply-add, not its result.
+  /// Whether the operand is the product inside the multiply-add \c Op, not its
+  /// result.
   bool IsMadProduct = false;
 
   bool isUniform() const { return Rank >> 31; }
@@ -32,8 +37,10 @@ struct ValueEntry {
 };
 using ValueList = SmallVector<ValueEntry, 8>;
 
-/// Constants have rank 0. Operands that are computed later, or need more steps,
-/// have higher ones, and what a wave has in common ranks above all others.
+/// Orders operands. Constants have rank 0. The rank of other values increases
+/// with their position in the function and with the operations since the last
+/// load or call. Uniform loads rank highest, with arithmetic on only them and
+/// constants.
 class FloatRanks {
 public:
   FloatRanks(const Function &F, const Uniformity &Values);
@@ -43,37 +50,42 @@ private:
   DenseMap<const Value *, unsigned> Ranks;
 };
 
-/// Whether \p I is an addition, a multiplication or a multiply-add of scalars
-/// whose order the program leaves open.
+/// Whether \p I is an addition, multiplication or multiply-add of scalars that
+/// can be reassociated.
 bool isFloatTree(const Instruction &I);
 
-/// \p V if it belongs to the tree of its user \p I; null if it is an operand.
-/// A node of another block may stand in front of a loop for good reason.
+/// Returns \p V if it is a node in the same tree as its user \p I. Returns null
+/// if it is an operand of the tree. Trees don't extend across blocks: a node of
+/// another block may have been hoisted out of a loop.
 Instruction *getInnerNode(const Instruction &I, Value *V);
 
-/// The operands below \p Root without ranks, and what all its nodes allow.
+/// Appends the operands of the tree with \p Root to \p Operands, outermost
+/// first and without ranks. Returns the fast-math flags that all nodes have.
 FastMathFlags collectOperands(Instruction &Root, ValueList &Operands);
 
-/// Puts the sum (or product) of \p Operands in the place of \p Root, the first
-/// two innermost, then adds \p Later. Returns the new nodes, the root first.
+/// Replaces \p Root with the sum or product of \p Operands, beginning with the
+/// first two, and then of \p Later. Without \p Later, also pairs equal
+/// operands. Returns the new nodes, the root first.
 SmallVector<Instruction *, 8> rebuild(Instruction &Root, FastMathFlags Flags,
                                       ValueList &Operands,
                                       ArrayRef<ValueEntry> Later = None);
 
-/// Lets equal neighbours in \p Operands share their sums, in front of \p Root.
+/// Replaces four or more equal consecutive \p Operands with half as many of
+/// x + x (or x * x), which is computed once, before \p Root.
 void pairEqualOperands(Instruction &Root, FastMathFlags Flags,
                        ValueList &Operands);
 
-/// Takes the uses of a rebuilt tree away, and adds its nodes to \p Dead. They
-/// are erased in the end: ranks belong to addresses.
+/// Drops the operands of a tree that has been replaced, and adds its nodes to
+/// \p Dead. They must not be erased before the last use of the ranks: a new
+/// instruction at the same address would have the old one's rank.
 void retire(Instruction &Root, SmallVectorImpl<Instruction *> &Dead);
 
-/// Operands that stand together at the beginning of trees.
+/// Pairs of operands that trees combine first.
 class OperandPairs {
 public:
-  /// Keeps the first two of \p Operands in mind.
+  /// Adds the first two of \p Operands.
   void insert(const ValueList &Operands);
-  /// Whether \p Operands hold a known pair, which moves to the front.
+  /// Whether \p Operands contain a known pair. If so, moves it to the front.
   bool match(ValueList &Operands) const;
   void clear() { Partners.clear(); }
 

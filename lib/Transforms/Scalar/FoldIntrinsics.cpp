@@ -1,7 +1,8 @@
-//===- FoldIntrinsics.cpp - Constant folding of the GPU's intrinsics ------===//
+//===- FoldIntrinsics.cpp - Fold calls of the GPU's intrinsics ------------===//
 //
-// LLVM's passes do not know the GPU's intrinsics and so leave them alone even
-// when all operands are constants, or when one of them decides.
+// Folds calls with constant operands, simplifies others (SimplifyCalls.h), and
+// erases unused ones. LLVM's own passes can't do that, since they don't know
+// what these intrinsics compute.
 //
 // Without this, real programs take about 1 % longer, and single kernels a
 // third.
@@ -53,9 +54,10 @@ Value *fold(Instruction &I, const TargetLibraryInfo &TLI) {
   return KGPU::ConstantFoldCall(*Call, Operands, &TLI);
 }
 
-/// Calls that depend on the other lanes say that they touch memory, to stay
-/// where they are. Unread they do nothing, but for the stock passes.
-bool isUnread(const Instruction &I) {
+/// Whether \p I is an unused call that can be deleted. LLVM's own passes keep
+/// calls that depend on other lanes: these have the attributes of memory
+/// accesses, so that they aren't moved.
+bool isDeadCall(const Instruction &I) {
   return I.use_empty() && isa<CallBase>(I) && KGPUIntrinsicCanBeDeleted(I);
 }
 
@@ -72,7 +74,7 @@ bool FoldIntrinsics::runOnFunction(Function &F) {
   bool Changed = false;
   while (!Worklist.empty()) {
     Instruction *I = Worklist.pop_back_val();
-    if (isUnread(*I)) {
+    if (isDeadCall(*I)) {
       for (Value *Operand : I->operands())
         if (isa<CallBase>(Operand))
           Worklist.insert(cast<Instruction>(Operand));
@@ -83,7 +85,7 @@ bool FoldIntrinsics::runOnFunction(Function &F) {
     Value *Folded = I->getType()->isVoidTy() ? nullptr : fold(*I, TLI);
     if (!Folded)
       continue;
-    // What used the call may fold now, and so may a new call.
+    // The users may fold now, and so may a new call.
     for (User *U : I->users())
       Worklist.insert(cast<Instruction>(U));
     if (auto *New = dyn_cast<CallInst>(Folded))

@@ -1,7 +1,8 @@
-//===- IndexNarrowing.cpp - Indexes that a word holds (narrowing) ---------===//
+//===- IndexNarrowing.cpp - Narrow 64-bit indexes to 32 bits --------------===//
 //
-// A size_t or a long in an index makes all of it 64 bits long. No object has so
-// many elements, and passes over loops know sums of words:
+// Narrows the arithmetic of array indexes. A size_t or a long in an index
+// extends all of it to 64 bits, but no object has so many elements. The GPU
+// adds only 32 bits at once, and the loop passes recognise sums of 32 bits:
 //
 //   %r = sext i32 %row to i64
 //   %g = zext i32 %id to i64             %w = add nsw i32 %row, %id
@@ -21,8 +22,8 @@
 using namespace llvm;
 using namespace llvm::PatternMatch;
 
-/// Whether the lowest 32 bits of \p I only need those of its operands.
-static bool keepsLowBits(const BinaryOperator &I) {
+/// Whether the low 32 bits of \p I only depend on those of its operands.
+static bool canTruncateOperands(const BinaryOperator &I) {
   const APInt *Amount;
   switch (I.getOpcode()) {
   case Instruction::Add:
@@ -36,71 +37,75 @@ static bool keepsLowBits(const BinaryOperator &I) {
   }
 }
 
-/// A number of up to 32 bits behind an extension; null for others.
-static Value *getWord(Value *V) {
-  Value *Word;
-  return match(V, m_ZExtOrSExt(m_Value(Word))) &&
-                 Word->getType()->getIntegerBitWidth() <= 32
-             ? Word
+/// Returns the source of \p V if that is an extension from 32 bits or fewer;
+/// null otherwise.
+static Value *getExtendedValue(Value *V) {
+  Value *Source;
+  return match(V, m_ZExtOrSExt(m_Value(Source))) &&
+                 Source->getType()->getIntegerBitWidth() <= 32
+             ? Source
              : nullptr;
 }
 
-/// Whether \p V is arithmetic on words, in up to \p Depth steps.
-static bool isMadeOfWords(Value *V, unsigned Depth = 4) {
+/// Whether the low 32 bits of \p V can be computed in 32 bits, as a tree of up
+/// to \p Depth operations on constants and extended values.
+static bool canNarrow(Value *V, unsigned Depth = 4) {
   const auto *I = dyn_cast<BinaryOperator>(V);
-  return isa<ConstantInt>(V) || getWord(V) ||
-         (I && Depth && keepsLowBits(*I) &&
+  return isa<ConstantInt>(V) || getExtendedValue(V) ||
+         (I && Depth && canTruncateOperands(*I) &&
           all_of(I->operands(),
-                 [=](Value *X) { return isMadeOfWords(X, Depth - 1); }));
+                 [=](Value *X) { return canNarrow(X, Depth - 1); }));
 }
 
-/// The lowest 32 bits of \p V, which is made of words.
-static Value *shorten(Value *V, IRBuilderBase &B) {
+/// Computes the low 32 bits of \p V, which canNarrow allows.
+static Value *narrow(Value *V, IRBuilderBase &B) {
   if (auto *C = dyn_cast<ConstantInt>(V))
     return B.getInt32(C->getValue().extractBitsAsZExtValue(32, 0));
-  if (Value *Word = getWord(V))
-    return B.CreateIntCast(Word, B.getInt32Ty(), isa<SExtInst>(V));
+  if (Value *Source = getExtendedValue(V))
+    return B.CreateIntCast(Source, B.getInt32Ty(), isa<SExtInst>(V));
   auto &I = cast<BinaryOperator>(*V);
-  Value *X = shorten(I.getOperand(0), B);
-  return B.CreateBinOp(I.getOpcode(), X, shorten(I.getOperand(1), B));
+  Value *X = narrow(I.getOperand(0), B);
+  return B.CreateBinOp(I.getOpcode(), X, narrow(I.getOperand(1), B));
 }
 
-/// Whether \p V is the same number as its lowest 32 bits with a sign.
-static bool hasSign(Value *V, const DataLayout &DL) {
+/// Whether \p V is the sign extension of its low 32 bits.
+static bool isSignExtended(Value *V, const DataLayout &DL) {
   const auto *C = dyn_cast<ConstantInt>(V);
-  Value *Word = getWord(V);
+  Value *Source = getExtendedValue(V);
   return C ? C->getValue().isSignedIntN(32)
-           : Word && (isa<SExtInst>(V) || isKnownNonNegative(Word, DL));
+           : Source && (isa<SExtInst>(V) || isKnownNonNegative(Source, DL));
 }
 
-/// Whether \p GEP only leads to accesses: programs may also compute with
-/// addresses in front of an object, or far behind it.
+/// Whether \p GEP is only used as the address of accesses. Otherwise its index
+/// may be out of bounds: programs also compute with addresses before an object
+/// or far after it.
 static bool isOnlyAccessed(const GetElementPtrInst &GEP) {
   return all_of(GEP.users(), [&GEP](const User *U) {
     return getLoadStorePointerOperand(U) == &GEP;
   });
 }
 
-void KGPU::shortenIndex(GetElementPtrInst &GEP) {
+void KGPU::narrowIndex(GetElementPtrInst &GEP) {
   const Module &M = *GEP.getModule();
   const DataLayout &DL = M.getDataLayout();
-  // 32 bits can't tell all bytes of an object apart with a sign.
+  // The index of a byte may need an unsigned 32-bit integer.
   if (GEP.getNumIndices() != 1 || !GEP.isInBounds() ||
       DL.getTypeAllocSize(GEP.getSourceElementType()) < 2 ||
       DL.getIndexTypeSizeInBits(GEP.getType()) != 64)
     return;
   auto *Index = dyn_cast<BinaryOperator>(GEP.getOperand(1));
-  if (!Index || !Index->getType()->isIntegerTy(64) || !isMadeOfWords(Index) ||
+  if (!Index || !Index->getType()->isIntegerTy(64) || !canNarrow(Index) ||
       !isOnlyAccessed(GEP) || M.getNamedMetadata(Mark::LargeBuffers))
     return;
   IRBuilder<> B(Index);
-  Value *Word = shorten(Index, B);
-  // The result has a place in the object. Steps on the way to it may wrap.
-  auto *Sum = dyn_cast<BinaryOperator>(Word);
-  if (Sum && Index->getOpcode() != Instruction::Shl &&
-      all_of(Index->operands(), [&](Value *V) { return hasSign(V, DL); }))
-    Sum->setHasNoSignedWrap();
+  Value *Narrow = narrow(Index, B);
+  // The final index is in bounds; only intermediate results may wrap.
+  auto *Op = dyn_cast<BinaryOperator>(Narrow);
+  if (Op && Index->getOpcode() != Instruction::Shl &&
+      all_of(Index->operands(),
+             [&](Value *V) { return isSignExtended(V, DL); }))
+    Op->setHasNoSignedWrap();
   GEP.setOperand(1, isKnownNonNegative(Index, DL)
-                        ? B.CreateZExt(Word, Index->getType())
-                        : B.CreateSExt(Word, Index->getType()));
+                        ? B.CreateZExt(Narrow, Index->getType())
+                        : B.CreateSExt(Narrow, Index->getType()));
 }

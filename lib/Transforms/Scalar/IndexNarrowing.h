@@ -1,4 +1,4 @@
-//===- IndexNarrowing.h - Indexes that a word holds (narrowing) -*- C++ -*-===//
+//===- IndexNarrowing.h - Narrow 64-bit indexes to 32 bits ------*- C++ -*-===//
 
 #ifndef KCLC_TRANSFORMS_SCALAR_INDEXNARROWING_H
 #define KCLC_TRANSFORMS_SCALAR_INDEXNARROWING_H
@@ -8,9 +8,9 @@ class GetElementPtrInst;
 
 namespace KGPU {
 
-/// Lets \p GEP take its index from arithmetic on words, where 64 bits are only
-/// the type in which the program computes it.
-void shortenIndex(GetElementPtrInst &GEP);
+/// Computes the index of \p GEP in 32 bits if all its operands are constants or
+/// extensions of 32-bit integers.
+void narrowIndex(GetElementPtrInst &GEP);
 
 } // namespace KGPU
 } // namespace llvm

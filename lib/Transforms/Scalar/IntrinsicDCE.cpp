@@ -1,10 +1,11 @@
-//===- IntrinsicDCE.cpp - Dead code elimination, also of the GPU's calls --===//
+//===- IntrinsicDCE.cpp - Dead code elimination with GPU intrinsics -------===//
 //
-// A program's record tells the driver which inputs, constants and buffers to
-// provide. What only a result that nobody reads asks for is not among them.
+// Erases unused instructions, including calls of the GPU's intrinsics: a
+// program's record lists the inputs, constants and buffers that the driver has
+// to provide, and shouldn't contain any that only dead code reads.
 //
-// LLVM's own pass keeps calls that say that they touch memory, as those do that
-// must stay with the lanes around them.
+// LLVM's own DCE keeps intrinsics that depend on other lanes, since they have
+// the attributes of memory accesses.
 //
 //===----------------------------------------------------------------------===//
 
@@ -33,29 +34,29 @@ public:
 
 char IntrinsicDCE::ID;
 INITIALIZE_PASS(IntrinsicDCE, "kgpu-intrinsic-dce",
-                "Erase results that nobody reads", false, false)
+                "Dead code elimination with GPU intrinsics", false, false)
 
 FunctionPass *llvm::createIntrinsicDCEPass() { return new IntrinsicDCE; }
 
-static bool isUnread(Instruction &I) {
+static bool isDead(Instruction &I) {
   return I.use_empty() &&
          (isInstructionTriviallyDead(&I) || KGPUIntrinsicCanBeDeleted(I));
 }
 
 bool IntrinsicDCE::runOnFunction(Function &F) {
-  SmallSetVector<Instruction *, 16> Unread;
+  SmallSetVector<Instruction *, 16> Dead;
   for (Instruction &I : instructions(F))
-    if (isUnread(I))
-      Unread.insert(&I);
-  const bool Changed = !Unread.empty();
-  while (!Unread.empty()) {
-    Instruction *I = Unread.pop_back_val();
+    if (isDead(I))
+      Dead.insert(&I);
+  const bool Changed = !Dead.empty();
+  while (!Dead.empty()) {
+    Instruction *I = Dead.pop_back_val();
     salvageDebugInfo(*I);
     for (Use &Operand : I->operands()) {
-      auto *Read = dyn_cast<Instruction>(Operand);
+      auto *Def = dyn_cast<Instruction>(Operand);
       Operand = nullptr;
-      if (Read && isUnread(*Read))
-        Unread.insert(Read);
+      if (Def && isDead(*Def))
+        Dead.insert(Def);
     }
     I->eraseFromParent();
   }

@@ -1,8 +1,9 @@
-//===- NarrowVectorStores.cpp - Stores of parts of a vector ---------------===//
+//===- NarrowVectorStores.cpp - Store only the changed vector elements ----===//
 //
-// For p[i].xyz = v the front end reads the whole vector, puts three elements in
-// and stores all four. Other work-items may write to the fourth meanwhile, and
-// would lose it: only the elements that the program names are stored.
+// For p[i].xyz = v, the front end loads the vector, replaces three elements and
+// stores all four. That is a data race if another work-item writes to the
+// fourth one, whose value would be lost. This pass stores only the elements
+// that the program assigns:
 //
 //   %old = load <4 x float>, %p                  =>  store <3 x float> %v, %p
 //   %new = shufflevector %old, %v, <4, 5, 6, 3>
@@ -34,15 +35,16 @@ public:
 
 char NarrowVectorStores::ID;
 INITIALIZE_PASS(NarrowVectorStores, "kgpu-narrow-vector-stores",
-                "Store the elements that change", false, false)
+                "Store only the changed vector elements", false, false)
 
 FunctionPass *llvm::createNarrowVectorStoresPass() {
   return new NarrowVectorStores;
 }
 
-/// The load of the vector that \p Store writes back with other elements; null
-/// if it writes another one. What the program keeps in a variable in between
-/// isn't the operand itself.
+/// Returns the load of the vector that \p Store writes back with some elements
+/// changed, or null if there is none. A vector that the program itself reads to
+/// a variable, changes and writes back doesn't match, since the variable is
+/// still in memory.
 static LoadInst *findOldVector(const StoreInst &Store) {
   const auto *Change = dyn_cast<Instruction>(Store.getValueOperand());
   if (!Change || !isa<InsertElementInst, ShuffleVectorInst>(Change) ||
@@ -60,9 +62,9 @@ static LoadInst *findOldVector(const StoreInst &Store) {
   return Old;
 }
 
-/// Whether others may access the vector at \p Pointer, and its elements have
-/// addresses. Private vectors stay whole: elements at places that are computed
-/// would keep them out of registers.
+/// Whether other work-items can access the \p Vector at \p Pointer, and its
+/// elements are addressable. Accesses to private vectors aren't split: an
+/// element with a variable index would prevent their promotion to registers.
 static bool hasSharedElements(const Value &Pointer, Type &Vector,
                               const DataLayout &Layout) {
   Type *Element = Vector.getScalarType();
@@ -72,18 +74,16 @@ static bool hasSharedElements(const Value &Pointer, Type &Vector,
 }
 
 namespace {
-/// A vector in memory that \p Access reads or writes.
-class VectorPlace {
+/// The address of the vector that \p Access loads or stores.
+class VectorAddress {
 public:
-  explicit VectorPlace(Instruction &Access)
+  explicit VectorAddress(Instruction &Access)
       : B(&Access), Pointer(getLoadStorePointerOperand(&Access)),
         Alignment(getLoadStoreAlignment(&Access)),
         Element(getLoadStoreType(&Access)->getScalarType()) {}
 
-  /// The address of the element with that number.
-  Value *getAddress(Value *Number);
-  /// Of a part that begins with that element.
-  Align getAlignment(const Value *Number) const;
+  Value *getElementAddress(Value *Index);
+  Align getElementAlignment(const Value *Index) const;
 
   IRBuilder<> B;
 
@@ -94,37 +94,36 @@ private:
 };
 } // namespace
 
-Value *VectorPlace::getAddress(Value *Number) {
+Value *VectorAddress::getElementAddress(Value *Index) {
   const unsigned Space = Pointer->getType()->getPointerAddressSpace();
-  // The number has no sign, whatever its type.
+  // The index is unsigned, whatever its type.
   return B.CreateInBoundsGEP(
       Element, B.CreateBitCast(Pointer, Element->getPointerTo(Space)),
-      B.CreateZExtOrTrunc(Number, B.getInt32Ty()));
+      B.CreateZExtOrTrunc(Index, B.getInt32Ty()));
 }
 
-Align VectorPlace::getAlignment(const Value *Number) const {
+Align VectorAddress::getElementAlignment(const Value *Index) const {
   const uint64_t Size =
       B.GetInsertBlock()->getModule()->getDataLayout().getTypeAllocSize(
           Element);
-  const auto *Constant = dyn_cast<ConstantInt>(Number);
+  const auto *Constant = dyn_cast<ConstantInt>(Index);
   return commonAlignment(Alignment,
                          Constant ? Constant->getZExtValue() * Size : Size);
 }
 
-/// Stores \p Part into the vector that \p Store writes, from element
-/// \p Number on.
-static void storePart(StoreInst &Store, Value *Part, Value *Number) {
-  VectorPlace Place(Store);
+/// Stores \p Elements to the vector that \p Store writes, from \p Index on.
+static void storeElements(StoreInst &Store, Value *Elements, Value *Index) {
+  VectorAddress Address(Store);
   const unsigned Space = Store.getPointerAddressSpace();
-  StoreInst *New = Place.B.CreateAlignedStore(
-      Part,
-      Place.B.CreateBitCast(Place.getAddress(Number),
-                            Part->getType()->getPointerTo(Space)),
-      Place.getAlignment(Number), Store.isVolatile());
+  StoreInst *New = Address.B.CreateAlignedStore(
+      Elements,
+      Address.B.CreateBitCast(Address.getElementAddress(Index),
+                              Elements->getType()->getPointerTo(Space)),
+      Address.getElementAlignment(Index), Store.isVolatile());
   New->setAAMetadata(Store.getAAMetadata());
 }
 
-/// Each run of elements that come from elsewhere becomes a store of its own.
+/// Creates one store for each run of consecutive changed elements.
 static void storeRuns(StoreInst &Store, const ShuffleVectorInst &Change) {
   IRBuilder<> B(&Store);
   Value *New = Change.getOperand(1);
@@ -138,16 +137,16 @@ static void storeRuns(StoreInst &Store, const ShuffleVectorInst &Change) {
     }
     if (Run.empty())
       continue;
-    storePart(Store,
-              Run.size() == 1 ? B.CreateExtractElement(New, Run[0])
-                              : B.CreateShuffleVector(New, Run),
-              B.getInt32(N - Run.size()));
+    storeElements(Store,
+                  Run.size() == 1 ? B.CreateExtractElement(New, Run[0])
+                                  : B.CreateShuffleVector(New, Run),
+                  B.getInt32(N - Run.size()));
     Run.clear();
   }
 }
 
-/// Whether the elements of the first vector stay at their places.
-static bool keepsPlaces(const ShuffleVectorInst &Change) {
+/// Whether the elements of the first vector keep their indexes.
+static bool isBlend(const ShuffleVectorInst &Change) {
   const ArrayRef<int> Mask = Change.getShuffleMask();
   const int Count = Mask.size();
   return all_of(enumerate(Mask), [&](const auto &From) {
@@ -163,11 +162,11 @@ static bool storeChanges(StoreInst &Store, const DataLayout &Layout) {
     return false;
   auto *Change = cast<Instruction>(Store.getValueOperand());
   if (const auto *Shuffle = dyn_cast<ShuffleVectorInst>(Change)) {
-    if (!keepsPlaces(*Shuffle))
+    if (!isBlend(*Shuffle))
       return false;
     storeRuns(Store, *Shuffle);
   } else {
-    storePart(Store, Change->getOperand(1), Change->getOperand(2));
+    storeElements(Store, Change->getOperand(1), Change->getOperand(2));
   }
   Store.eraseFromParent();
   Change->eraseFromParent();
@@ -175,21 +174,22 @@ static bool storeChanges(StoreInst &Store, const DataLayout &Layout) {
   return true;
 }
 
-/// Loads the only element that is used of a vector: it need not wait for stores
-/// of the others.
+/// Replaces the load of a vector with that of its only used element, which
+/// doesn't depend on stores to the others.
 static void loadElement(ExtractElementInst &Element, const DataLayout &Layout) {
   auto *Vector = dyn_cast<LoadInst>(Element.getVectorOperand());
   if (!Vector || !Vector->isSimple() || !Vector->hasOneUse() ||
       !hasSharedElements(*Vector->getPointerOperand(), *Vector->getType(),
                          Layout))
     return;
-  VectorPlace Place(*Vector);
-  Value *Number = Element.getIndexOperand();
-  // What is computed may stand behind the load.
-  if (!isa<Constant>(Number))
+  VectorAddress Address(*Vector);
+  Value *Index = Element.getIndexOperand();
+  // A variable index may be defined after the load.
+  if (!isa<Constant>(Index))
     return;
-  LoadInst *New = Place.B.CreateAlignedLoad(
-      Element.getType(), Place.getAddress(Number), Place.getAlignment(Number));
+  LoadInst *New = Address.B.CreateAlignedLoad(
+      Element.getType(), Address.getElementAddress(Index),
+      Address.getElementAlignment(Index));
   New->setAAMetadata(Vector->getAAMetadata());
   Element.replaceAllUsesWith(New);
   Element.eraseFromParent();

@@ -1,16 +1,19 @@
-//===- ScalarSizeReduction.cpp - Small numbers in small types (narrowing) -===//
+//===- ScalarSizeReduction.cpp - Narrow integer arithmetic by value range -===//
 //
-// A division of 16 bits takes a fraction of the steps that one of 32 takes.
-// Where the ranges of a group of values show that they fit into fewer bits, and
-// the conversions at its borders cost less than that saves, the group is
-// computed there. What programs compute of bytes to store bytes again needs no
-// conversion at all then, as the filters of images do.
+// Narrows 32-bit arithmetic to 16 bits if value ranges show that all operands
+// and results fit. A 16-bit division takes a fraction of the instructions:
 //
 //   %x = zext i16 %a to i32      %y = zext i8 %b to i16
 //   %y = zext i8 %b to i32   =>  %r = udiv i16 %a, %y
 //   %q = udiv i32 %x, %y         %q = zext i16 %r to i32
 //
-// Without this, some kernels that divide short numbers take 8 to 30 % longer.
+// Connected instructions are narrowed together, if that saves more than the
+// conversions of their operands and results cost. Programs that load bytes and
+// store the results as bytes need no conversions then, as in image filters.
+//
+// 64-bit arithmetic is narrowed, too, on chips that have it.
+//
+// Without this, some kernels that divide narrow integers take 8 to 30 % longer.
 //
 //===----------------------------------------------------------------------===//
 
@@ -42,11 +45,11 @@ public:
   }
 };
 
-/// How a value with fewer bits gets its others back.
+/// How a narrow value is extended to its original type.
 enum Extension { Zeros, Sign };
 
-/// Values that can be computed with fewer bits, and the groups of them that use
-/// each other.
+/// Finds instructions that can be narrowed, and narrows connected groups of
+/// them if that is profitable.
 class Reduction {
 public:
   Reduction(Function &F, LazyValueInfo &Ranges, bool Divides)
@@ -71,9 +74,9 @@ private:
     return I && Members.count(const_cast<Instruction *>(I));
   }
   bool isRoot(const Instruction &I) const;
-  bool pays(const Group &Values) const;
+  bool isProfitable(const Group &Values) const;
 
-  void widenFor(Instruction &I, Value &New, const Set &Narrow);
+  void replaceWideUses(Instruction &I, Value &New, const Set &Narrow);
   void reduce(const Group &Values);
   Value *narrow(Value *V, unsigned Bits);
   Value *createReduced(Instruction &I, unsigned Bits);
@@ -81,10 +84,12 @@ private:
   Function &F;
   LazyValueInfo &Ranges;
   const bool Divides;
-  /// The bits that each value needs, or the operands of a comparison.
+  /// The instructions that can be narrowed, with the new width of their result,
+  /// or of a comparison's operands.
   MapVector<Instruction *, unsigned> Members;
+  /// The narrow value that replaces each original one.
   DenseMap<Value *, Value *> Reduced;
-  /// Erased in the end: what is known of values belongs to their addresses.
+  /// Erased at the end, since LazyValueInfo caches ranges by address.
   SmallVector<Instruction *, 16> Replaced;
 };
 
@@ -102,13 +107,14 @@ FunctionPass *llvm::createScalarSizeReductionPass() {
 }
 
 //===----------------------------------------------------------------------===//
-// What fits
+// Legality
 //===----------------------------------------------------------------------===//
 
 ConstantRange Reduction::getRange(Value *V, Instruction &User) const {
   if (const auto *C = dyn_cast<ConstantInt>(V))
     return ConstantRange(C->getValue());
-  // Only limits by a number: chains of others would take long.
+  // Only minimums and maximums with a constant: long chains of others would
+  // take too much compile time.
   auto *Limit = dyn_cast<CallInst>(V);
   if (Limit && Limit->arg_size() == 2 &&
       isa<ConstantInt>(Limit->getArgOperand(1)))
@@ -133,7 +139,7 @@ bool Reduction::operandsFit(Instruction &I, unsigned Bits, Extension E) const {
   return fits(I.getOperand(0), I, Bits, E) && fits(I.getOperand(1), I, Bits, E);
 }
 
-/// Whether \p I can be computed with so many bits, and then extended again.
+/// Whether \p I can be computed in \p Bits bits and then extended to its type.
 bool Reduction::isReducible(Instruction &I, unsigned Bits) const {
   if (I.isShift() && getRange(I.getOperand(1), I).getUnsignedMax().uge(Bits))
     return false;
@@ -149,7 +155,7 @@ bool Reduction::isReducible(Instruction &I, unsigned Bits) const {
   case Instruction::Trunc:
   case Instruction::Xor:
   case Instruction::ZExt:
-    // The lowest bits of the result only need those of the operands.
+    // The low bits of the result only depend on those of the operands.
     return fits(&I, *I.getNextNode(), Bits);
   case Instruction::AShr:
     return fits(I.getOperand(0), I, Bits, Sign);
@@ -157,7 +163,7 @@ bool Reduction::isReducible(Instruction &I, unsigned Bits) const {
     return fits(I.getOperand(0), I, Bits, Zeros);
   case Instruction::SDiv:
   case Instruction::SRem:
-    // The least number has no quotient by -1.
+    // Operands must not be negative: in 16 bits, -32768 / -1 would overflow.
     return operandsFit(I, Bits - 1, Zeros);
   case Instruction::UDiv:
   case Instruction::URem:
@@ -186,14 +192,15 @@ bool Reduction::isReducible(Instruction &I, unsigned Bits) const {
   }
 }
 
-/// The fewest bits that \p I can be computed with; 0 if that is all it has.
+/// Returns the smallest width in which \p I can be computed; 0 if it can't be
+/// narrowed.
 unsigned Reduction::getReducedBits(Instruction &I) const {
   const bool IsComparison = isa<ICmpInst>(I);
   const Type *T = IsComparison ? I.getOperand(0)->getType() : I.getType();
   if (!T->isIntegerTy() || isa<PHINode>(I) || I.isTerminator())
     return 0;
   const unsigned All = T->getIntegerBitWidth();
-  // Without instructions for 64 bits such a value is two words anyway.
+  // Without 64-bit instructions, legalisation splits the value into two words.
   if (!IsComparison && All == 64 &&
       !F.getParent()->getNamedMetadata("kgpu.has.i64.capability"))
     return 0;
@@ -204,11 +211,11 @@ unsigned Reduction::getReducedBits(Instruction &I) const {
 }
 
 //===----------------------------------------------------------------------===//
-// What pays
+// Profitability
 //===----------------------------------------------------------------------===//
 
-/// Whether \p I is computed with all its bits, and cut then: it has nothing to
-/// go on with.
+/// Whether \p I keeps its width, since its operands aren't narrow, and only its
+/// result is truncated.
 bool Reduction::isRoot(const Instruction &I) const {
   const auto IsNarrow = [&](const Value *V) {
     return isMember(V) || isa<ConstantInt>(V);
@@ -218,7 +225,8 @@ bool Reduction::isRoot(const Instruction &I) const {
   return none_of(I.operands(), [&](const Value *V) { return isMember(V); });
 }
 
-static float getCredit(const Instruction &I) {
+/// Estimates how many instructions narrowing \p I saves.
+static float getSavings(const Instruction &I) {
   const bool IsWide = I.getType()->isIntegerTy(64);
   switch (I.getOpcode()) {
   case Instruction::SRem:
@@ -235,41 +243,42 @@ static float getCredit(const Instruction &I) {
   }
 }
 
-/// Whether \p I reads as many bits as there are: conversions are for any.
-static bool takesAnyWidth(const User &I) {
+/// Whether \p I is a conversion that can also use a narrow operand.
+static bool acceptsAnyWidth(const User &I) {
   return isa<TruncInst, SIToFPInst, UIToFPInst>(I);
 }
 
-/// Whether the group costs less with fewer bits. What does not divide saves no
-/// more than the conversions of a byte that it begins with.
-bool Reduction::pays(const Group &Values) const {
-  constexpr float Conversion = 1.25;
-  float Gain = 0;
-  unsigned Widened = 0;
-  SmallPtrSet<const Value *, 16> Cut;
+/// Whether narrowing the group saves more than the new conversions cost. In
+/// functions without slow divisions, a group must not need any.
+bool Reduction::isProfitable(const Group &Values) const {
+  constexpr float ConversionCost = 1.25;
+  float Savings = 0;
+  unsigned NumExtended = 0;
+  SmallPtrSet<const Value *, 16> Truncated;
   for (const Instruction *I : Values) {
     if (isRoot(*I)) {
       if (!isa<ZExtInst, SExtInst>(I))
-        Cut.insert(I);
+        Truncated.insert(I);
       continue;
     }
-    Gain += getCredit(*I);
+    Savings += getSavings(*I);
     for (const Value *Operand : I->operands())
       if (!isMember(Operand) && !isa<Constant, ZExtInst, SExtInst>(Operand))
-        Cut.insert(Operand);
-    Widened += !isa<ICmpInst>(I) && !all_of(I->users(), [&](const User *U) {
-      return isMember(U) || takesAnyWidth(*U);
+        Truncated.insert(Operand);
+    NumExtended += !isa<ICmpInst>(I) && !all_of(I->users(), [&](const User *U) {
+      return isMember(U) || acceptsAnyWidth(*U);
     });
   }
-  const unsigned Conversions = Cut.size() + Widened;
-  return Divides ? Gain >= Conversion * Conversions : !Conversions;
+  const unsigned NumConversions = Truncated.size() + NumExtended;
+  return Divides ? Savings >= ConversionCost * NumConversions : !NumConversions;
 }
 
 //===----------------------------------------------------------------------===//
-// The same with fewer bits
+// Rewriting
 //===----------------------------------------------------------------------===//
 
-/// \p V with so many bits, cut where it is computed unless it is computed so.
+/// Returns the low \p Bits bits of \p V: the narrowed instruction, or else a
+/// truncation right after the definition.
 Value *Reduction::narrow(Value *V, unsigned Bits) {
   Type *T = Type::getIntNTy(F.getContext(), Bits);
   if (auto *C = dyn_cast<ConstantInt>(V))
@@ -278,7 +287,7 @@ Value *Reduction::narrow(Value *V, unsigned Bits) {
   if (Known && Known->getType() == T)
     return Known;
   auto *I = dyn_cast<Instruction>(V);
-  // The lowest bits of a cast are those of its source.
+  // The low bits of a cast are those of its source.
   if (isa_and_nonnull<TruncInst, SExtInst, ZExtInst>(I)) {
     Value *Source = I->getOperand(0);
     const unsigned Has = Source->getType()->getIntegerBitWidth();
@@ -292,8 +301,9 @@ Value *Reduction::narrow(Value *V, unsigned Bits) {
   return Known = B.CreateTrunc(V, T);
 }
 
-/// Whether the upper bits of the result are 0 where those of the operands are.
-/// The analysis of ranges does not know all of these calls.
+/// Whether the narrow result of \p I has to be zero-extended, since \p I is
+/// only narrowed if its operands are zero-extended. Ranges don't always show
+/// that: LazyValueInfo doesn't know all of these intrinsics.
 static bool isUnsigned(const Instruction &I) {
   switch (I.getOpcode()) {
   case Instruction::LShr:
@@ -316,7 +326,7 @@ static bool isUnsigned(const Instruction &I) {
   }
 }
 
-/// \p I itself from operands with so many bits.
+/// Creates the same operation as \p I in \p Bits bits.
 Value *Reduction::createReduced(Instruction &I, unsigned Bits) {
   if (isa<CastInst>(I))
     return narrow(&I, Bits);
@@ -329,7 +339,7 @@ Value *Reduction::createReduced(Instruction &I, unsigned Bits) {
   for (Use &Operand : I.operands())
     if (!isa<Function>(Operand))
       Operands.push_back(narrow(Operand, Bits));
-  // Only numbers without a sign are divided.
+  // The operands of divisions aren't negative (isReducible).
   if (I.getOpcode() == Instruction::SDiv)
     return B.CreateUDiv(Operands[0], Operands[1]);
   if (I.getOpcode() == Instruction::SRem)
@@ -343,15 +353,15 @@ Value *Reduction::createReduced(Instruction &I, unsigned Bits) {
                       Operands);
 }
 
-/// Gives \p New with all bits of \p I to those who are not \p Narrow, or the
-/// few that they cut it down to.
-void Reduction::widenFor(Instruction &I, Value &New, const Set &Narrow) {
+/// Replaces the uses of \p I outside of \p Narrow with an extension of \p New.
+/// Conversions use \p New itself if possible.
+void Reduction::replaceWideUses(Instruction &I, Value &New, const Set &Narrow) {
   const unsigned Bits = New.getType()->getIntegerBitWidth();
   const bool HasSign =
       !isUnsigned(I) && !fits(&I, *I.getNextNode(), Bits, Zeros);
   for (User *U : I.users()) {
     auto *Cast = dyn_cast<CastInst>(U);
-    if (!Cast || !takesAnyWidth(*U) || Narrow.contains(Cast))
+    if (!Cast || !acceptsAnyWidth(*U) || Narrow.contains(Cast))
       continue;
     Type *T = Cast->getType();
     IRBuilder<> B(Cast);
@@ -374,7 +384,7 @@ void Reduction::widenFor(Instruction &I, Value &New, const Set &Narrow) {
 }
 
 void Reduction::reduce(const Group &Values) {
-  // Decided before their operands change.
+  // Collected first, since isRoot depends on the original operands.
   Set Narrow;
   for (Instruction *I : Values)
     if (!isRoot(*I))
@@ -389,7 +399,7 @@ void Reduction::reduce(const Group &Values) {
     Value *New = createReduced(*I, Bits);
     Reduced[I] = New;
     Replaced.push_back(I);
-    widenFor(*I, *New, Narrow);
+    replaceWideUses(*I, *New, Narrow);
   }
 }
 
@@ -397,18 +407,18 @@ bool Reduction::run() {
   for (Instruction &I : instructions(F))
     if (const unsigned Bits = getReducedBits(I))
       Members[&I] = Bits;
-  EquivalenceClasses<Instruction *> Neighbours;
+  EquivalenceClasses<Instruction *> Connected;
   for (const auto &[I, Bits] : Members)
     for (Value *Operand : I->operands())
       if (isMember(Operand))
-        Neighbours.unionSets(I, cast<Instruction>(Operand));
+        Connected.unionSets(I, cast<Instruction>(Operand));
   MapVector<Instruction *, Group> Groups;
   for (const auto &[I, Bits] : Members)
-    if (Neighbours.findLeader(I) != Neighbours.member_end())
-      Groups[Neighbours.getLeaderValue(I)].push_back(I);
+    if (Connected.findLeader(I) != Connected.member_end())
+      Groups[Connected.getLeaderValue(I)].push_back(I);
   bool Changed = false;
   for (const auto &[Leader, Values] : Groups)
-    if (pays(Values)) {
+    if (isProfitable(Values)) {
       reduce(Values);
       Changed = true;
     }
@@ -418,14 +428,14 @@ bool Reduction::run() {
   return Changed;
 }
 
-/// Whether \p I takes much longer with all its bits.
-static bool isLongDivision(const Instruction &I) {
+/// Whether \p I is a division that takes much longer than in 16 bits.
+static bool isSlowDivision(const Instruction &I) {
   return I.isIntDivRem() && !isa<Constant>(I.getOperand(1)) &&
          I.getType()->isIntegerTy() && I.getType()->getIntegerBitWidth() > 16;
 }
 
-/// Whether bytes or shorts of \p F become wider, and results of something go
-/// where their width does not matter.
+/// Whether \p F extends narrow integers, and truncates results or converts them
+/// to floating point.
 static bool computesWithBytes(const Function &F) {
   return any_of(instructions(F),
                 [](const Instruction &I) {
@@ -433,15 +443,15 @@ static bool computesWithBytes(const Function &F) {
                          I.getOperand(0)->getType()->getScalarSizeInBits() > 1;
                 }) &&
          any_of(instructions(F), [](const Instruction &I) {
-           return takesAnyWidth(I) &&
+           return acceptsAnyWidth(I) &&
                   I.getOperand(0)->getType()->isIntegerTy() &&
                   isa<BinaryOperator, CallInst, SelectInst>(I.getOperand(0));
          });
 }
 
 bool ScalarSizeReduction::runOnFunction(Function &F) {
-  const bool Divides = any_of(instructions(F), isLongDivision);
-  // Nothing else saves more than its conversions cost.
+  const bool Divides = any_of(instructions(F), isSlowDivision);
+  // In other functions, conversions would cost more than narrowing saves.
   if (!Divides && !computesWithBytes(F))
     return false;
   return Reduction(F, getAnalysis<LazyValueInfoWrapperPass>().getLVI(), Divides)

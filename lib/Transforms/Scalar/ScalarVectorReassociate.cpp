@@ -1,13 +1,17 @@
-//===- ScalarVectorReassociate.cpp - Shared parts of float sums -----------===//
+//===- ScalarVectorReassociate.cpp - Reassociate float sums and products --===//
 //
-// Neighbouring sums and products begin with the operands that they share, with
-// constants, and with what is the same for a whole wave: that part is computed
-// once, or before all others start. Only programs that allow another order get
-// this, and not beyond the end of a block.
+// Reassociates floating-point sums and products so that they begin with the
+// operands that several of them share, which CSE then merges:
 //
 //   %x = fadd (fadd %a, %u), %v      %s = fadd %v, %u
 //   %y = fadd (fadd %b, %u), %v  =>  %x = fadd %s, %a
 //                                    %y = fadd %s, %b
+//
+// The remaining operands are sorted: uniform values first, since they can be
+// combined in the preamble, and constants last, where they fold.
+//
+// Only compares expressions of the same basic block. All of their operations
+// need the fast-math flag `reassoc`.
 //
 //===----------------------------------------------------------------------===//
 
@@ -28,7 +32,8 @@ static cl::opt<bool> Enable(
 
 namespace {
 
-/// A tree that waits for another one with the same operands.
+/// A tree that hasn't been reassociated, since no other tree shares two of its
+/// operands so far.
 struct WindowInstruction {
   Instruction *Inst;
   FastMathFlags Flags;
@@ -37,7 +42,7 @@ struct WindowInstruction {
 
 /// The sums of a block, or its products.
 struct Expressions {
-  SmallVector<WindowInstruction, 6> Window; ///< the newest at the end
+  SmallVector<WindowInstruction, 6> Window; ///< The newest tree is the last.
   OperandPairs Pairs;
 };
 
@@ -51,14 +56,13 @@ public:
   }
 
 private:
-  /// Those of the same kind.
   Expressions &getExpressions(const Instruction &Root) {
     return Root.getOpcode() == Instruction::FMul ? Products : Sums;
   }
   void visit(Instruction &Root);
-  bool joinWithOther(Expressions &Known, WindowInstruction &New);
+  bool matchWindow(Expressions &Known, WindowInstruction &New);
   void reassociate(WindowInstruction &Tree);
-  void release(Expressions &Known, size_t Most);
+  void shrinkWindow(Expressions &Known, size_t MaxSize);
 
   FloatRanks *Ranks = nullptr;
   Expressions Sums, Products;
@@ -80,10 +84,11 @@ void ScalarVectorReassociate::reassociate(WindowInstruction &Tree) {
   retire(*Tree.Inst, Dead);
 }
 
-/// Keeps at most \p Most trees waiting, and gives up on the oldest others, but
-/// for those that begin with a pair which somebody else computes.
-void ScalarVectorReassociate::release(Expressions &Known, size_t Most) {
-  while (Known.Window.size() > Most) {
+/// Removes the oldest trees from the window until at most \p MaxSize remain.
+/// Reassociates those that contain a pair of operands that another tree begins
+/// with.
+void ScalarVectorReassociate::shrinkWindow(Expressions &Known, size_t MaxSize) {
+  while (Known.Window.size() > MaxSize) {
     WindowInstruction &Oldest = Known.Window.front();
     if (Known.Pairs.match(Oldest.Operands))
       reassociate(Oldest);
@@ -91,8 +96,9 @@ void ScalarVectorReassociate::release(Expressions &Known, size_t Most) {
   }
 }
 
-/// Moves the operands that \p A and \p B have in common to the front of both,
-/// in the same order. Both are sorted by rank.
+/// Moves the operands that \p A and \p B share to the front of both, in the
+/// same order, if there are at least two. Both are sorted by rank. Returns the
+/// number of shared operands.
 static unsigned moveCommonToFront(ValueList &A, ValueList &B) {
   SmallVector<std::pair<size_t, size_t>, 8> Common;
   for (size_t I = 0, J = 0; I != A.size() && J != B.size();) {
@@ -111,8 +117,10 @@ static unsigned moveCommonToFront(ValueList &A, ValueList &B) {
   return Common.size();
 }
 
-bool ScalarVectorReassociate::joinWithOther(Expressions &Known,
-                                            WindowInstruction &New) {
+/// Reassociates \p New and the newest tree in the window that shares at least
+/// two of its operands. Returns false if there is none.
+bool ScalarVectorReassociate::matchWindow(Expressions &Known,
+                                          WindowInstruction &New) {
   for (WindowInstruction &Other : reverse(Known.Window)) {
     if (moveCommonToFront(New.Operands, Other.Operands) < 2)
       continue;
@@ -125,8 +133,8 @@ bool ScalarVectorReassociate::joinWithOther(Expressions &Known,
   return false;
 }
 
-/// Whether the tree is better off in the order of ranks whatever others do.
-/// \p Collected are its operands in the program's order.
+/// Whether sorting the tree by rank is profitable by itself. \p Collected are
+/// its operands in the original order, outermost first.
 static bool shouldSort(const ValueList &Collected, const ValueList &Sorted) {
   const auto IsUniform = [](const ValueEntry &E) { return E.isUniform(); };
   const auto IsConstant = [](const ValueEntry &E) {
@@ -138,7 +146,7 @@ static bool shouldSort(const ValueList &Collected, const ValueList &Sorted) {
     return true;
   if (count_if(Collected, IsConstant) >= 2)
     return true;
-  // Pairs of equal operands share their sum.
+  // Equal operands are added in pairs, which are computed once.
   constexpr size_t ManyEqual = 5;
   for (size_t N = ManyEqual - 1; N < Sorted.size(); ++N)
     if (Sorted[N - ManyEqual + 1] == Sorted[N])
@@ -161,14 +169,14 @@ void ScalarVectorReassociate::visit(Instruction &Root) {
     Known.Pairs.insert(New.Operands);
   } else if (Known.Pairs.match(New.Operands)) {
     reassociate(New);
-  } else if (joinWithOther(Known, New)) {
+  } else if (matchWindow(Known, New)) {
   } else if (shouldSort(Collected, New.Operands)) {
     Known.Pairs.insert(New.Operands);
     reassociate(New);
   } else {
-    constexpr size_t MostWaiting = 5;
+    constexpr size_t MaxWaiting = 5;
     Known.Window.push_back(std::move(New));
-    release(Known, MostWaiting);
+    shrinkWindow(Known, MaxWaiting);
   }
 }
 
@@ -181,15 +189,15 @@ bool ScalarVectorReassociate::runOnFunction(Function &F) {
   for (BasicBlock &Block : F) {
     VectorTrees Vectors(Block, R);
     for (Instruction &I : make_early_inc_range(Block)) {
-      // The rest of a tree comes with its root.
+      // The inner nodes of a tree are visited with its root.
       if (isFloatTree(I) && !I.use_empty() &&
           !(I.hasOneUse() &&
             getInnerNode(*cast<Instruction>(I.user_back()), &I)) &&
-          !Vectors.handles(I, getExpressions(I).Pairs, Dead))
+          !Vectors.visit(I, getExpressions(I).Pairs, Dead))
         visit(I);
     }
     for (Expressions *Known : {&Products, &Sums}) {
-      release(*Known, 0);
+      shrinkWindow(*Known, 0);
       Known->Pairs.clear();
     }
   }

@@ -1,12 +1,14 @@
-//===- SplitGEPOffsets.cpp - Constants behind the index -------------------===//
+//===- SplitGEPOffsets.cpp - Split constant offsets off GEP indexes -------===//
 //
-// Accesses add a constant to their address by themselves, and neighbours share
-// what is left:
+// Moves constants from the indexes of a GEP to a second one:
 //
 //   gep %a, (sext (add nsw %x, 5))   =>   gep (gep %a, (sext %x)), 5
 //
-// Without this, real programs take 1 % longer, and a product of a matrix and a
-// vector 40 %.
+// Selection folds the second GEP into the offset of the access, and adjacent
+// accesses can share the first one.
+//
+// Without this, real programs take 1 % longer, and a matrix-vector product
+// 40 %.
 //
 //===----------------------------------------------------------------------===//
 
@@ -44,10 +46,12 @@ public:
 /// An operand of a GEP that contains a constant.
 struct Index {
   unsigned Operand;
-  IndexOffset Sum;
-  /// Whether constants may leave the variable, too.
-  bool HasTerms;
+  IndexOffset Offset;
+  /// Whether the offset includes constants from inside the variable. That is
+  /// legal if overflow of the variable doesn't matter.
+  bool IncludesVariable;
 
+  /// Creates the index without its constants.
   Value *createVariable(const GetElementPtrInst &GEP, IRBuilderBase &B) const;
 };
 
@@ -55,17 +59,19 @@ struct Index {
 
 char SplitGEPOffsets::ID;
 INITIALIZE_PASS(SplitGEPOffsets, "kgpu-split-gep-offsets",
-                "Constants behind the index", false, false)
+                "Split constant offsets off GEP indexes", false, false)
 
 FunctionPass *llvm::createSplitGEPOffsetsPass() { return new SplitGEPOffsets; }
 
-/// Whether the last 32 bits of an index tell which element \p GEP leads to.
-static bool isNear(const GetElementPtrInst &GEP) {
+/// Whether the low 32 bits of its index determine which element \p GEP points
+/// to, so that 32-bit arithmetic may overflow.
+static bool hasNarrowIndex(const GetElementPtrInst &GEP) {
   return !GEP.getModule()->getNamedMetadata(KGPU::Mark::LargeBuffers) &&
          KGPU::isShortDistance(GEP);
 }
 
-/// Finds indexes with constants, and how many bytes those count.
+/// Finds the indexes with constants. Returns the sum of these constants in
+/// bytes.
 static int64_t findConstants(GetElementPtrInst &GEP,
                              SmallVectorImpl<Index> &Found) {
   constexpr unsigned ConstantBits = 20;
@@ -78,53 +84,53 @@ static int64_t findConstants(GetElementPtrInst &GEP,
     ++Operand;
     if (I.isStruct() || isa<Constant>(V) || V->getType() != Width)
       continue;
-    IndexOffset Sum = IndexOffset::of(*V, DL);
-    const bool HasTerms =
-        !Sum.Extension ||
-        (*Sum.Extension == Instruction::SExt &&
-         Sum.Variable->getType()->isIntegerTy(32) && isNear(GEP));
-    if (HasTerms)
-      Sum.Constant += KGPU::addConstants(*Sum.Variable, DL);
-    // A large one could lead around the end of 32 bits.
-    if (!Sum.Constant || !isInt<ConstantBits>(Sum.Constant))
+    IndexOffset Offset = IndexOffset::of(*V, DL);
+    const bool IncludesVariable =
+        !Offset.Extension ||
+        (*Offset.Extension == Instruction::SExt &&
+         Offset.Variable->getType()->isIntegerTy(32) && hasNarrowIndex(GEP));
+    if (IncludesVariable)
+      Offset.Constant += KGPU::addConstants(*Offset.Variable, DL);
+    // The address could wrap around at 32 bits with a large constant.
+    if (!Offset.Constant || !isInt<ConstantBits>(Offset.Constant))
       continue;
-    Found.push_back({Operand, Sum, HasTerms});
-    Bytes += Sum.Constant * DL.getTypeAllocSize(I.getIndexedType());
+    Found.push_back({Operand, Offset, IncludesVariable});
+    Bytes += Offset.Constant * DL.getTypeAllocSize(I.getIndexedType());
   }
   return Bytes;
 }
 
 Value *Index::createVariable(const GetElementPtrInst &GEP,
                              IRBuilderBase &B) const {
-  Value *V = Sum.Variable;
-  if (HasTerms)
+  Value *V = Offset.Variable;
+  if (IncludesVariable)
     V = KGPU::addVariables(*V, GEP.getModule()->getDataLayout(), B);
-  return Sum.Extension ? B.CreateCast(*Sum.Extension, V,
-                                      GEP.getOperand(Operand)->getType())
-                       : V;
+  return Offset.Extension ? B.CreateCast(*Offset.Extension, V,
+                                         GEP.getOperand(Operand)->getType())
+                          : V;
 }
 
-/// What lies \p Bytes behind \p Start.
-static Value *moveOn(GetElementPtrInst &Start, int64_t Bytes,
-                     IRBuilderBase &B) {
-  const DataLayout &DL = Start.getModule()->getDataLayout();
-  Type *T = Start.getResultElementType();
+/// Adds \p Bytes to \p Base, as a number of elements if possible.
+static Value *createOffset(GetElementPtrInst &Base, int64_t Bytes,
+                           IRBuilderBase &B) {
+  const DataLayout &DL = Base.getModule()->getDataLayout();
+  Type *T = Base.getResultElementType();
   const int64_t Size = DL.getTypeAllocSize(T);
-  const auto Move = [&](Type *Step, Value *From, int64_t Count) {
+  const auto CreateGEP = [&](Type *Element, Value *Pointer, int64_t Index) {
     return B.CreateGEP(
-        Step, From,
-        ConstantInt::getSigned(DL.getIndexType(Start.getType()), Count));
+        Element, Pointer,
+        ConstantInt::getSigned(DL.getIndexType(Base.getType()), Index));
   };
   if (Size && Bytes % Size == 0)
-    return Move(T, &Start, Bytes / Size);
-  Type *BytePointer = B.getInt8PtrTy(Start.getAddressSpace());
+    return CreateGEP(T, &Base, Bytes / Size);
+  Type *BytePointer = B.getInt8PtrTy(Base.getAddressSpace());
   return B.CreateBitCast(
-      Move(B.getInt8Ty(), B.CreateBitCast(&Start, BytePointer), Bytes),
-      Start.getType());
+      CreateGEP(B.getInt8Ty(), B.CreateBitCast(&Base, BytePointer), Bytes),
+      Base.getType());
 }
 
-static bool moveConstants(GetElementPtrInst &GEP,
-                          const TargetTransformInfo &TTI) {
+static bool splitConstants(GetElementPtrInst &GEP,
+                           const TargetTransformInfo &TTI) {
   SmallVector<Index, 2> Found;
   const int64_t Bytes = findConstants(GEP, Found);
   if (Found.empty() ||
@@ -133,13 +139,13 @@ static bool moveConstants(GetElementPtrInst &GEP,
                                  GEP.getAddressSpace()))
     return false;
   IRBuilder<> B(&GEP);
-  auto *Start = cast<GetElementPtrInst>(GEP.clone());
+  auto *Base = cast<GetElementPtrInst>(GEP.clone());
   for (const Index &I : Found)
-    Start->setOperand(I.Operand, I.createVariable(GEP, B));
-  // The variable alone may lead out of the object.
-  Start->setIsInBounds(false);
-  B.Insert(Start);
-  GEP.replaceAllUsesWith(moveOn(*Start, Bytes, B));
+    Base->setOperand(I.Operand, I.createVariable(GEP, B));
+  // Without its constant, the address may be out of bounds.
+  Base->setIsInBounds(false);
+  B.Insert(Base);
+  GEP.replaceAllUsesWith(createOffset(*Base, Bytes, B));
   RecursivelyDeleteTriviallyDeadInstructions(&GEP);
   return true;
 }
@@ -147,11 +153,11 @@ static bool moveConstants(GetElementPtrInst &GEP,
 bool SplitGEPOffsets::runOnFunction(Function &F) {
   const auto &TTI = getAnalysis<TargetTransformInfoWrapperPass>().getTTI(F);
   bool Changed = false;
-  // Where nobody comes, a sum may be a term of itself.
+  // Only reachable blocks: in others, an add may be its own operand.
   for (BasicBlock *Block : depth_first(&F))
     for (Instruction &I : make_early_inc_range(*Block))
       if (auto *GEP = dyn_cast<GetElementPtrInst>(&I);
           GEP && !GEP->getType()->isVectorTy())
-        Changed |= moveConstants(*GEP, TTI);
+        Changed |= splitConstants(*GEP, TTI);
   return Changed;
 }

@@ -1,4 +1,4 @@
-//===- VectorTrees.cpp - Sums that are components of a vector -------------===//
+//===- VectorTrees.cpp - Reassociation of vector components ---------------===//
 
 #include "Transforms/Scalar/VectorTrees.h"
 #include "IR/Metadata/VectorPlace.h"
@@ -7,72 +7,78 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-struct VectorTrees::Lane {
+struct VectorTrees::Component {
   Instruction *Root;
-  ValueList Operands; ///< in the program's order
-  ValueList Own;      ///< those that other lanes don't have
+  ValueList Operands; ///< All operands, outermost first.
+  ValueList Distinct; ///< The operands that differ between components.
 };
 
 VectorTrees::VectorTrees(BasicBlock &Block, FloatRanks &Ranks) : Ranks(Ranks) {
   for (auto &Vector : findVectors(Block)) {
     erase_value(Vector, nullptr);
-    Waiting.push_back(Vector);
+    Unvisited.push_back(Vector);
   }
 }
 
-bool VectorTrees::handles(Instruction &Root, OperandPairs &Pairs,
-                          SmallVectorImpl<Instruction *> &Dead) {
+bool VectorTrees::visit(Instruction &Root, OperandPairs &Pairs,
+                        SmallVectorImpl<Instruction *> &Dead) {
   if (!VectorPlace::of(Root))
     return false;
-  const auto Vector = find_if(Waiting, [&Root](ArrayRef<Instruction *> V) {
+  const auto Vector = find_if(Unvisited, [&Root](ArrayRef<Instruction *> V) {
     return is_contained(V, &Root);
   });
-  // A vector that is done, or that came out of another one.
-  if (Vector == Waiting.end())
-    return !Single.count(&Root);
+  // The vector has been visited, or is the result of reassociating another one.
+  if (Vector == Unvisited.end())
+    return !Scalars.count(&Root);
   const SmallVector<Instruction *, 4> Members = *Vector;
-  Waiting.erase(Vector);
+  Unvisited.erase(Vector);
   if (reassociate(Members, Pairs, Dead))
     return true;
-  Single.insert(Members.begin(), Members.end());
+  Scalars.insert(Members.begin(), Members.end());
   return false;
 }
 
 namespace {
 
-/// What speaks for another order.
-class Judge {
+/// Decides whether to reassociate a vector, by its operands from the outermost
+/// to the innermost.
+class ReassociationHeuristic {
 public:
-  /// An operand that all lanes have in the same place.
+  /// Adds an operand that all components share.
   void addCommon(const ValueEntry &Entry) {
     ++NumCommon;
-    IsMixed |= UniformCommon && !Entry.isUniform();
+    IsUniformOutside |= UniformCommon && !Entry.isUniform();
     UniformCommon += Entry.isUniform();
     ConstantCommon += isa<Constant>(Entry.Op);
   }
-  /// One that each lane has for itself, in the order of the lanes.
-  void addOwn(ArrayRef<ValueEntry> Entries) {
-    IsBehindCommon |= NumCommon != 0;
+  /// Adds an operand that differs, as the \p Entries of all components.
+  void addDistinct(ArrayRef<ValueEntry> Entries) {
+    IsCommonOutside |= NumCommon != 0;
     const auto Others = make_filter_range(
         Entries, [&](const ValueEntry &E) { return E.Op != Entries[0].Op; });
     IsLastUniform = Entries[0].isUniform();
-    UniformOwn += IsLastUniform && all_of(Others, [](const ValueEntry &E) {
-                    return E.isUniform();
-                  });
-    ConstantOwn +=
+    UniformDistinct += IsLastUniform && all_of(Others, [](const ValueEntry &E) {
+                         return E.isUniform();
+                       });
+    ConstantDistinct +=
         all_of(Others, [](const ValueEntry &E) { return isa<Constant>(E.Op); });
   }
 
-  bool wantsNewOrder() const {
-    return (IsBehindCommon && NumCommon >= 2) ||
-           (UniformCommon >= 2 && IsMixed) || ConstantCommon >= 2 ||
-           ConstantOwn >= 2 || (UniformOwn >= 2 && !IsLastUniform);
+  bool isProfitable() const {
+    return (IsCommonOutside && NumCommon >= 2) ||
+           (UniformCommon >= 2 && IsUniformOutside) || ConstantCommon >= 2 ||
+           ConstantDistinct >= 2 || (UniformDistinct >= 2 && !IsLastUniform);
   }
 
 private:
-  unsigned NumCommon = 0, UniformCommon = 0, ConstantCommon = 0, UniformOwn = 0,
-           ConstantOwn = 0;
-  bool IsMixed = false, IsBehindCommon = false, IsLastUniform = false;
+  unsigned NumCommon = 0, UniformCommon = 0, ConstantCommon = 0,
+           UniformDistinct = 0, ConstantDistinct = 0;
+  /// Whether a common operand is used after one that differs.
+  bool IsCommonOutside = false;
+  /// Whether a uniform common operand is used after one that isn't uniform.
+  bool IsUniformOutside = false;
+  /// Whether the innermost operand that differs is uniform.
+  bool IsLastUniform = false;
 };
 
 } // namespace
@@ -86,70 +92,71 @@ static void sortByRank(ValueList &Operands) {
 bool VectorTrees::reassociate(ArrayRef<Instruction *> Vector,
                               OperandPairs &Pairs,
                               SmallVectorImpl<Instruction *> &Dead) {
-  constexpr size_t LeastOperands = 3;
+  constexpr size_t MinOperands = 3;
   const Instruction &First = *Vector[0];
-  SmallVector<Lane, 4> Lanes;
+  SmallVector<Component, 4> Components;
   FastMathFlags Flags;
   for (Instruction *I : Vector) {
     if (!isFloatTree(*I) || I->use_empty() || !I->isSameOperationAs(&First) ||
         !I->hasSameSubclassOptionalData(&First))
       return false;
-    Lanes.push_back({I, {}, {}});
-    Flags = collectOperands(*I, Lanes.back().Operands);
-    if (Lanes.back().Operands.size() < LeastOperands ||
-        Lanes.back().Operands.size() != Lanes[0].Operands.size())
+    Components.push_back({I, {}, {}});
+    Flags = collectOperands(*I, Components.back().Operands);
+    if (Components.back().Operands.size() < MinOperands ||
+        Components.back().Operands.size() != Components[0].Operands.size())
       return false;
   }
-  if (Lanes.size() < 2)
+  if (Components.size() < 2)
     return false;
 
-  Judge Order;
+  ReassociationHeuristic Heuristic;
   ValueList Common;
-  for (size_t N = 0; N != Lanes[0].Operands.size(); ++N) {
+  for (size_t N = 0; N != Components[0].Operands.size(); ++N) {
     SmallVector<ValueEntry, 4> Entries;
-    for (Lane &L : Lanes) {
-      L.Operands[N].Rank = Ranks.get(L.Operands[N].Op);
-      Entries.push_back(L.Operands[N]);
+    for (Component &C : Components) {
+      C.Operands[N].Rank = Ranks.get(C.Operands[N].Op);
+      Entries.push_back(C.Operands[N]);
     }
     if (is_splat(Entries)) {
       Common.push_back(Entries[0]);
-      Order.addCommon(Entries[0]);
+      Heuristic.addCommon(Entries[0]);
       continue;
     }
-    Order.addOwn(Entries);
-    for (size_t L = 0; L != Lanes.size(); ++L)
-      Lanes[L].Own.push_back(Entries[L]);
+    Heuristic.addDistinct(Entries);
+    for (size_t C = 0; C != Components.size(); ++C)
+      Components[C].Distinct.push_back(Entries[C]);
   }
-  if (!Order.wantsNewOrder())
+  if (!Heuristic.isProfitable())
     return true;
-  rebuildLanes(Lanes, Common, Flags, Pairs);
-  for (const Lane &L : Lanes)
-    retire(*L.Root, Dead);
+  rebuildAll(Components, Common, Flags, Pairs);
+  for (const Component &C : Components)
+    retire(*C.Root, Dead);
   return true;
 }
 
-void VectorTrees::rebuildLanes(MutableArrayRef<Lane> Lanes, ValueList &Common,
-                               FastMathFlags Flags, OperandPairs &Pairs) {
+void VectorTrees::rebuildAll(MutableArrayRef<Component> Components,
+                             ValueList &Common, FastMathFlags Flags,
+                             OperandPairs &Pairs) {
   sortByRank(Common);
   if (Common.size() > 2 && !Pairs.match(Common))
     Pairs.insert(Common);
-  // The first one in the code has all that the others have in common.
-  Instruction *Earliest = Lanes[0].Root;
-  for (const Lane &L : Lanes)
-    if (L.Root->comesBefore(Earliest))
-      Earliest = L.Root;
+  // Common pairs have to be defined before the roots of all components.
+  Instruction *Earliest = Components[0].Root;
+  for (const Component &C : Components)
+    if (C.Root->comesBefore(Earliest))
+      Earliest = C.Root;
   pairEqualOperands(*Earliest, Flags, Common);
 
-  SmallVector<SmallVector<Instruction *, 8>, 4> Nodes;
-  for (Lane &L : Lanes) {
-    sortByRank(L.Own);
-    Nodes.push_back(rebuild(*L.Root, Flags, Common, L.Own));
+  SmallVector<SmallVector<Instruction *, 8>, 4> Trees;
+  for (Component &C : Components) {
+    sortByRank(C.Distinct);
+    Trees.push_back(rebuild(*C.Root, Flags, Common, C.Distinct));
   }
-  // Step by step, the new trees are vectors again.
-  for (size_t Step = 0; Step != Nodes[0].size(); ++Step) {
-    SmallVector<Value *, 4> Components;
-    for (const auto &Tree : Nodes)
-      Components.push_back(Tree[Step]);
-    VectorPlace::mark(Components);
+  // The nodes of each step are the components of a vector, too.
+  for (size_t Step = 0; Step != Trees[0].size(); ++Step) {
+    SmallVector<Value *, 4> Nodes;
+    for (const auto &Tree : Trees)
+      Nodes.push_back(Tree[Step]);
+    VectorPlace::mark(Nodes);
   }
 }

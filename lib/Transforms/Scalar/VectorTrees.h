@@ -1,8 +1,15 @@
-//===- VectorTrees.h - Sums that are components of a vector -----*- C++ -*-===//
+//===- VectorTrees.h - Reassociation of vector components -------*- C++ -*-===//
 //
-// Marks (VectorPlace) say which scalars make up a vector. Their trees get a new
-// order together or not at all, so that they still do the same step by step:
-// first what all of them combine, then what each has for itself.
+// Reassociates the trees of scalars that are the components of a vector
+// (VectorPlace.h). All get the same order, so that each step can still be one
+// vector instruction: first the operands that all components share, which CSE
+// then merges, and after them those that differ:
+//
+//   %x = fadd (fadd %a, %u), %v          %x = fadd (fadd %u, %v), %a
+//   %y = fadd (fadd %b, %u), %v     =>   %y = fadd (fadd %u, %v), %b
+//
+// If the trees of a vector have different shapes, each is reassociated like any
+// other scalar.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,24 +27,25 @@ class VectorTrees {
 public:
   VectorTrees(BasicBlock &Block, FloatRanks &Ranks);
 
-  /// Whether \p Root is a component whose vector decides on its order. At the
-  /// first one the vector does, with \p Pairs of the same kind of trees; \p
-  /// Dead receives what it has replaced.
-  bool handles(Instruction &Root, OperandPairs &Pairs,
-               SmallVectorImpl<Instruction *> &Dead);
+  /// Reassociates the vector that \p Root is a component of, unless a call for
+  /// another component has done so. Returns false if \p Root has to be treated
+  /// as a scalar. \p Pairs are those of all sums or all products of the block,
+  /// like \p Root. Adds the replaced nodes to \p Dead.
+  bool visit(Instruction &Root, OperandPairs &Pairs,
+             SmallVectorImpl<Instruction *> &Dead);
 
 private:
-  struct Lane;
+  struct Component;
   bool reassociate(ArrayRef<Instruction *> Vector, OperandPairs &Pairs,
                    SmallVectorImpl<Instruction *> &Dead);
-  void rebuildLanes(MutableArrayRef<Lane> Lanes, ValueList &Common,
-                    FastMathFlags Flags, OperandPairs &Pairs);
+  void rebuildAll(MutableArrayRef<Component> Components, ValueList &Common,
+                  FastMathFlags Flags, OperandPairs &Pairs);
 
   FloatRanks &Ranks;
-  /// The vectors of the block that nobody has looked at; of each, its roots.
-  SmallVector<SmallVector<Instruction *, 4>, 8> Waiting;
-  /// Components whose vectors have failed.
-  SmallPtrSet<const Instruction *, 8> Single;
+  /// The vectors of the block that haven't been visited, as their components.
+  SmallVector<SmallVector<Instruction *, 4>, 8> Unvisited;
+  /// Components of vectors whose trees differ in shape.
+  SmallPtrSet<const Instruction *, 8> Scalars;
 };
 
 } // namespace KGPU
