@@ -1,8 +1,8 @@
 //===- FoldIntrinsics.cpp - Fold calls of the GPU's intrinsics ------------===//
 //
-// Folds calls with constant operands, simplifies others (SimplifyCalls.h), and
-// erases unused ones. LLVM's own passes can't do that, since they don't know
-// what these intrinsics compute.
+// Folds calls of intrinsics with constant operands, simplifies others
+// (SimplifyCalls.h), and erases unused ones. LLVM's own passes can't do that,
+// since they don't know what the GPU's intrinsics compute.
 //
 // Without this, real programs take about 1 % longer, and single kernels a
 // third.

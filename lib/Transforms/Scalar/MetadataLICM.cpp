@@ -1,7 +1,10 @@
-//===- MetadataLICM.cpp - Loop-invariant code moves in front of loops -----===//
+//===- MetadataLICM.cpp - Loop-invariant code motion that keeps metadata --===//
 //
-// LLVM's own pass strips the metadata of what it moves, but here loads say in
-// theirs which constant registers they read.
+// Hoists loop-invariant instructions to the preheader, and sinks instructions
+// that are only used after the loop to its exit. Unlike LLVM's LICM, keeps
+// their metadata, which specifies the constant registers that loads access.
+//
+// Also removes dead induction variables.
 //
 // Without this, few real kernels take longer, the worst by 10 to 20 %.
 //
@@ -39,56 +42,59 @@ public:
 } // namespace
 
 char MetadataLICM::ID;
-INITIALIZE_PASS(MetadataLICM, "kgpu-metadata-licm", "Invariants of loops",
-                false, false)
+INITIALIZE_PASS(MetadataLICM, "kgpu-metadata-licm",
+                "Loop-invariant code motion that keeps metadata", false, false)
 
 FunctionPass *llvm::createMetadataLICMPass() { return new MetadataLICM; }
 
-/// Kernels only write to these when they copy whole rows there.
-static bool readsConstantRegisters(const Instruction &I) {
+/// Whether \p I loads from constant registers, and the module has no kernel
+/// that writes to them.
+static bool isInvariantLoad(const Instruction &I) {
   const auto *Load = dyn_cast<LoadInst>(&I);
   return Load && Load->isSimple() &&
          Load->getPointerAddressSpace() == CONSTANT_FILE_ADDR_SPACE &&
          !I.getModule()->getNamedMetadata(KGPU::Mark::WritesConstants);
 }
 
-/// Whether it does not matter how often \p I runs.
+/// Whether \p I can be executed more or less often: it has no effect but its
+/// result, which only depends on its operands.
 static bool isPure(const Instruction &I) {
   const auto *Call = dyn_cast<CallBase>(&I);
   return !isa<PHINode>(I) && !isa<AllocaInst>(I) && !I.isTerminator() &&
          !I.mayHaveSideEffects() &&
-         (!I.mayReadFromMemory() || readsConstantRegisters(I)) &&
+         (!I.mayReadFromMemory() || isInvariantLoad(I)) &&
          !(Call && Call->isConvergent());
 }
 
-/// What reads \p Counter and in the end only computes its next value, with the
-/// counter itself. Empty if anything else does.
-static SmallVector<Instruction *, 16> findIdleReaders(PHINode &Counter) {
-  constexpr unsigned Many = 16;
-  SmallSetVector<Instruction *, Many> Readers;
-  Readers.insert(&Counter);
-  for (unsigned N = 0; N != Readers.size(); ++N) {
-    if (N == Many || Readers[N]->isTerminator() ||
-        Readers[N]->mayHaveSideEffects())
+/// Returns \p Phi with all its direct and indirect users if they are dead: none
+/// is a terminator or has side effects. Returns nothing otherwise.
+static SmallVector<Instruction *, 16> findDeadUsers(PHINode &Phi) {
+  constexpr unsigned MaxUsers = 16;
+  SmallSetVector<Instruction *, MaxUsers> Users;
+  Users.insert(&Phi);
+  for (unsigned N = 0; N != Users.size(); ++N) {
+    if (N == MaxUsers || Users[N]->isTerminator() ||
+        Users[N]->mayHaveSideEffects())
       return {};
-    for (User *U : Readers[N]->users())
-      Readers.insert(cast<Instruction>(U));
+    for (User *U : Users[N]->users())
+      Users.insert(cast<Instruction>(U));
   }
-  return {Readers.begin(), Readers.end()};
+  return {Users.begin(), Users.end()};
 }
 
-/// Others have taken their place. Their readers go with them: phis that read
-/// each other would stay, and loads between them without an address.
-static bool removeUnreadCounters(BasicBlock &Header) {
-  SmallSetVector<Instruction *, 16> Idle;
-  for (PHINode &Counter : Header.phis())
-    for (Instruction *I : findIdleReaders(Counter))
-      Idle.insert(I);
-  for (Instruction *I : Idle)
+/// Removes induction variables that others have replaced. Their users have to
+/// be removed at the same time: PHIs that use each other would remain
+/// otherwise, or loads between them would lose their address.
+static bool removeDeadInductions(BasicBlock &Header) {
+  SmallSetVector<Instruction *, 16> Dead;
+  for (PHINode &Phi : Header.phis())
+    for (Instruction *I : findDeadUsers(Phi))
+      Dead.insert(I);
+  for (Instruction *I : Dead)
     I->replaceAllUsesWith(UndefValue::get(I->getType()));
-  SmallVector<WeakTrackingVH, 16> Unused(Idle.begin(), Idle.end());
+  SmallVector<WeakTrackingVH, 16> Unused(Dead.begin(), Dead.end());
   RecursivelyDeleteTriviallyDeadInstructionsPermissive(Unused);
-  return !Idle.empty();
+  return !Dead.empty();
 }
 
 static bool hoistInvariants(const Loop &L, const LoopBlocksRPO &Order) {
@@ -104,23 +110,23 @@ static bool hoistInvariants(const Loop &L, const LoopBlocksRPO &Order) {
   return Changed;
 }
 
-/// Moves what only the code behind the loop reads there.
+/// Sinks instructions to the exit of the loop if they have no uses inside it.
 static bool sinkResults(const Loop &L, const LoopBlocksRPO &Order,
                         const DominatorTree &Dominators) {
-  BasicBlock *Behind = L.getUniqueExitBlock();
-  if (!Behind)
+  BasicBlock *Exit = L.getUniqueExitBlock();
+  if (!Exit)
     return false;
   bool Changed = false;
   for (BasicBlock *Block : llvm::reverse(Order)) {
-    if (!Dominators.dominates(Block, Behind))
+    if (!Dominators.dominates(Block, Exit))
       continue;
     for (Instruction &I : make_early_inc_range(llvm::reverse(*Block)))
       if (!I.use_empty() && isPure(I) && all_of(I.users(), [&](User *U) {
-            auto *Reader = cast<Instruction>(U);
-            return !L.contains(Reader) &&
-                   !(isa<PHINode>(Reader) && Reader->getParent() == Behind);
+            auto *User = cast<Instruction>(U);
+            return !L.contains(User) &&
+                   !(isa<PHINode>(User) && User->getParent() == Exit);
           })) {
-        I.moveBefore(&*Behind->getFirstInsertionPt());
+        I.moveBefore(&*Exit->getFirstInsertionPt());
         Changed = true;
       }
   }
@@ -135,9 +141,9 @@ bool MetadataLICM::runOnFunction(Function &F) {
   LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   const SmallVector<Loop *, 4> OuterFirst = Loops.getLoopsInPreorder();
   bool Changed = false;
-  // What inner loops let go may leave the outer ones, too.
+  // Instructions from inner loops may be invariant in the outer ones, too.
   for (Loop *L : llvm::reverse(OuterFirst)) {
-    Changed |= removeUnreadCounters(*L->getHeader());
+    Changed |= removeDeadInductions(*L->getHeader());
     if (!L->getLoopPreheader())
       continue;
     LoopBlocksRPO Order(L);

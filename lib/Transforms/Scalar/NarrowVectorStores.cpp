@@ -1,9 +1,9 @@
 //===- NarrowVectorStores.cpp - Store only the changed vector elements ----===//
 //
-// For p[i].xyz = v, the front end loads the vector, replaces three elements and
-// stores all four. That is a data race if another work-item writes to the
-// fourth one, whose value would be lost. This pass stores only the elements
-// that the program assigns:
+// Stores only the elements of a vector that the program assigns. For
+// p[i].xyz = v, the front end loads the vector, replaces three elements and
+// stores all four, so that a value which another work-item stores to the fourth
+// one in between would be lost:
 //
 //   %old = load <4 x float>, %p                  =>  store <3 x float> %v, %p
 //   %new = shufflevector %old, %v, <4, 5, 6, 3>

@@ -11,7 +11,8 @@
 // conversions of their operands and results cost. Programs that load bytes and
 // store the results as bytes need no conversions then, as in image filters.
 //
-// 64-bit arithmetic is narrowed, too, on chips that have it.
+// 64-bit arithmetic is narrowed, too, if a mark in the module says that the
+// chip has it.
 //
 // Without this, some kernels that divide narrow integers take 8 to 30 % longer.
 //

@@ -1,7 +1,14 @@
-//===- SimplifyCalls.h - Calls that need not be made ------------*- C++ -*-===//
+//===- SimplifyCalls.h - Simplify calls of GPU intrinsics -------*- C++ -*-===//
 //
-// LLVM does not know what the GPU's functions compute, and so leaves products
-// with 1, limits that no value reaches and the like.
+// Peephole simplifications of intrinsics that InstCombine doesn't know:
+//
+//   mad(x, 1.0, y)                    ->  x + y
+//   min(max(min(x, 1000), 0), 255)    ->  min(max(x, 0), 255)
+//   min(max(x, 0.0), 1.0)             ->  clamp(x)
+//   shuffle((long)x, lane)            ->  (long)shuffle(x, lane)
+//
+// Also replaces some intrinsics in address arithmetic with ordinary
+// instructions, which LLVM's analyses understand.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,8 +20,8 @@ class CallInst;
 class Value;
 
 namespace KGPU {
-/// A simpler form of the call of an intrinsic, written in front of it; null
-/// where there is none.
+/// Returns a simpler equivalent of \p Call, whose instructions are inserted
+/// before it. Returns null if there is none.
 Value *simplifyCall(CallInst &Call);
 } // namespace KGPU
 } // namespace llvm
