@@ -1,9 +1,13 @@
-//===- BarrierCount.cpp - Finds barriers that an optimisation copied ------===//
+//===- BarrierCount.cpp - Diagnose duplicated barriers --------------------===//
 //
-// All work-items have to meet at the same barriers. One pass counts the calls
-// of llvm.opencl.barrier, another one behind the optimisation compares. Modules
-// of other front ends have such calls; ours makes llvm.kstr.barrier, which the
-// unroller may copy as it keeps work-items together.
+// All work-items of a group have to execute the same call of a barrier, so that
+// a pass must not duplicate it into divergent paths. One pass records the
+// number of calls of llvm.opencl.barrier before the optimisation, and another
+// one compares it afterwards.
+//
+// Only modules of other front ends contain that barrier. Ours emits
+// llvm.kstr.barrier, which the unroller may duplicate, since it keeps the
+// work-items together.
 //
 //===----------------------------------------------------------------------===//
 
@@ -77,11 +81,11 @@ bool BarrierCheck::runOnModule(Module &M) {
 }
 
 char BarrierCount::ID;
-INITIALIZE_PASS(BarrierCount, "kgpu-count-barriers", "Counts barriers", false,
+INITIALIZE_PASS(BarrierCount, "kgpu-count-barriers", "Count barriers", false,
                 false)
 char BarrierCheck::ID;
 INITIALIZE_PASS(BarrierCheck, "kgpu-check-barriers",
-                "Finds barriers that an optimisation copied", false, false)
+                "Diagnose duplicated barriers", false, false)
 
 ModulePass *llvm::createBarrierCountPass() { return new BarrierCount; }
 ModulePass *llvm::createBarrierCheckPass() { return new BarrierCheck; }

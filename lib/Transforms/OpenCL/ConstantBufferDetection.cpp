@@ -1,8 +1,9 @@
-//===- ConstantBufferDetection.cpp - How far kernels read constants -------===//
+//===- ConstantBufferDetection.cpp - Sizes of __constant arguments --------===//
 //
-// Data behind a __constant argument can move into registers before the kernel
-// starts, when its size is known. Programs may say it with an attribute; this
-// finds it where every access has a constant offset.
+// Infers how many bytes a kernel reads from its __constant arguments, if all
+// accesses have constant offsets. Small arguments of known size are copied to
+// constant registers before the kernel starts. A program can also specify the
+// size with an attribute.
 //
 //===----------------------------------------------------------------------===//
 
@@ -37,12 +38,12 @@ public:
 };
 } // namespace
 
-/// The bytes behind \p Pointer up to the end of the rows that \p Copy puts
-/// there.
-static Optional<int64_t> findCopyRange(const CallInst &Copy,
+/// The number of bytes from \p Pointer to the end of the rows that \p Copy
+/// overwrites. Returns None if that isn't constant.
+static Optional<int64_t> getCopyExtent(const CallInst &Copy,
                                        const Value &Pointer) {
   const auto Rows = KGPU::CopiedRows::of(Copy);
-  // The other pointer is the source, of whose size a copy says nothing.
+  // If \p Pointer is the source of the copy, the rows don't limit its extent.
   if (!Rows || Copy.getArgOperand(Rows->Data) != &Pointer)
     return None;
   auto *First = dyn_cast<ConstantInt>(Copy.getArgOperand(Rows->First));
@@ -53,30 +54,30 @@ static Optional<int64_t> findCopyRange(const CallInst &Copy,
          (First->getZExtValue() + Count->getZExtValue());
 }
 
-/// The bytes that are read behind \p Pointer, or nothing where that depends on
-/// the run.
-static Optional<int64_t> findAccessRange(const Value &Pointer,
+/// The number of bytes that are accessed from \p Pointer on. Returns None if
+/// that isn't constant, or the pointer has unknown users.
+static Optional<int64_t> getAccessExtent(const Value &Pointer,
                                          const DataLayout &DL) {
   int64_t End = 0;
   for (const User *U : Pointer.users()) {
-    Optional<int64_t> Range;
+    Optional<int64_t> Extent;
     int64_t Offset = 0;
     if (isa<LoadInst>(U)) {
-      Range = DL.getTypeAllocSize(U->getType()).getFixedSize();
+      Extent = DL.getTypeAllocSize(U->getType()).getFixedSize();
     } else if (const auto *Address = dyn_cast<GEPOperator>(U)) {
       APInt Bytes(DL.getIndexTypeSizeInBits(Address->getType()), 0);
       if (!Address->accumulateConstantOffset(DL, Bytes) || Bytes.isNegative())
         return None;
       Offset = Bytes.getSExtValue();
-      Range = findAccessRange(*U, DL);
+      Extent = getAccessExtent(*U, DL);
     } else if (isa<BitCastOperator>(U)) {
-      Range = findAccessRange(*U, DL);
+      Extent = getAccessExtent(*U, DL);
     } else if (const auto *Call = dyn_cast<CallInst>(U)) {
-      Range = findCopyRange(*Call, Pointer);
+      Extent = getCopyExtent(*Call, Pointer);
     }
-    if (!Range)
+    if (!Extent)
       return None;
-    End = std::max(End, Offset + *Range);
+    End = std::max(End, Offset + *Extent);
   }
   return End;
 }
@@ -84,8 +85,8 @@ static Optional<int64_t> findAccessRange(const Value &Pointer,
 bool ConstantBufferDetection::runOnModule(Module &M) {
   bool Changed = false;
   for (Function &F : M) {
-    // Whoever starts a kernel puts the constants into registers. For blocks
-    // that other kernels start, that is nobody.
+    // The runtime copies the data to registers when it starts a kernel, but not
+    // for blocks that kernels enqueue.
     if (F.isDeclaration() || !KGPU::isOpenclKernelFunction(F) ||
         KGPU::hasMaxConstantSizes(F) ||
         KGPU::getAttributeWord(F).has(KGPU::AttrBlockInvoker))
@@ -95,9 +96,9 @@ bool ConstantBufferDetection::runOnModule(Module &M) {
       const auto *Pointer = dyn_cast<PointerType>(A.getType());
       if (!Pointer || Pointer->getAddressSpace() != CONSTANT_ADDR_SPACE)
         continue;
-      const auto Range = findAccessRange(A, M.getDataLayout());
-      if (Range && *Range && isInt<32>(*Range))
-        Sizes.push_back({A.getArgNo(), uint32_t(*Range)});
+      const auto Extent = getAccessExtent(A, M.getDataLayout());
+      if (Extent && *Extent && isInt<32>(*Extent))
+        Sizes.push_back({A.getArgNo(), uint32_t(*Extent)});
     }
     if (Sizes.empty())
       continue;
@@ -109,7 +110,7 @@ bool ConstantBufferDetection::runOnModule(Module &M) {
 
 char ConstantBufferDetection::ID;
 INITIALIZE_PASS(ConstantBufferDetection, "kgpu-constant-buffers",
-                "How far kernels read constants", false, false)
+                "Sizes of __constant arguments", false, false)
 
 ModulePass *llvm::createConstantBufferDetectionPass() {
   return new ConstantBufferDetection;

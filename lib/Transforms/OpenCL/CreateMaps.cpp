@@ -1,8 +1,9 @@
-//===- CreateMaps.cpp - Vectors made by one call --------------------------===//
+//===- CreateMaps.cpp - Replace insertelement chains with calls -----------===//
 //
-// Where an option asks for it, a vector is made of its elements by a call of
-// llvm.kgpu.icreate.map4 and the like of it, in place of one insertelement for
-// each. Off by default: the optimiser knows what it can do with insertelement.
+// Replaces the insertelement instructions that define all elements of a vector
+// with one call of llvm.kgpu.icreate.map4 or a similar intrinsic, if an option
+// enables it. Off by default, since LLVM's passes can only optimise
+// insertelement.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,11 +17,11 @@
 
 using namespace llvm;
 
-static cl::opt<bool> NotOfLiterals(
+static cl::opt<bool> DisableForConstructors(
     "no-create-map-vec-cons", cl::init(true),
     cl::desc("Disables the use of create_map intrinsics for lowering vector "
              "constructors (on targets that support them)"));
-static cl::opt<bool> NotOfBuiltins(
+static cl::opt<bool> DisableForBuiltins(
     "no-create-map-cl-builtins", cl::init(true),
     cl::desc("Disables the use of create_map intrinsics to lower the body of "
              "OpenCL vector builtins (on targets that support them)"));
@@ -37,8 +38,8 @@ public:
 };
 } // namespace
 
-/// The elements of the vector that ends with \p Last, or none if something else
-/// knows the vector before it is complete.
+/// The elements of the vector that \p Last completes. Returns none if some are
+/// missing, or if an intermediate vector has other users.
 static SmallVector<Value *, 16> getElements(InsertElementInst &Last) {
   SmallVector<Value *, 16> Elements(
       cast<FixedVectorType>(Last.getType())->getNumElements());
@@ -59,13 +60,14 @@ static SmallVector<Value *, 16> getElements(InsertElementInst &Last) {
   return Elements;
 }
 
-/// Built-in functions of vectors call those of scalars for each element.
-static bool isWanted(ArrayRef<Value *> Elements) {
+/// If all elements are results of calls, the vector is from a built-in
+/// function, which calls the scalar function for each element.
+static bool isEnabledFor(ArrayRef<Value *> Elements) {
   if (Elements.size() < 2)
     return false;
   return all_of(Elements, [](const Value *V) { return isa<CallInst>(V); })
-             ? !NotOfBuiltins
-             : !NotOfLiterals;
+             ? !DisableForBuiltins
+             : !DisableForConstructors;
 }
 
 bool CreateMaps::runOnFunction(Function &F) {
@@ -80,7 +82,7 @@ bool CreateMaps::runOnFunction(Function &F) {
       continue;
     }
     const SmallVector<Value *, 16> Elements = getElements(*Last);
-    if (!isWanted(Elements))
+    if (!isEnabledFor(Elements))
       continue;
     IRBuilder<> B(Last);
     Last->replaceAllUsesWith(B.CreateCall(
@@ -94,9 +96,10 @@ bool CreateMaps::runOnFunction(Function &F) {
 }
 
 char CreateMaps::ID;
-INITIALIZE_PASS(CreateMaps, "kgpu-create-maps", "Vectors made by one call",
-                false, false)
+INITIALIZE_PASS(CreateMaps, "kgpu-create-maps",
+                "Replace insertelement chains with calls", false, false)
 
 FunctionPass *llvm::createCreateMapsPass() {
-  return NotOfLiterals && NotOfBuiltins ? nullptr : new CreateMaps;
+  return DisableForConstructors && DisableForBuiltins ? nullptr
+                                                      : new CreateMaps;
 }

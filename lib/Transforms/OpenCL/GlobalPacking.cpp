@@ -1,9 +1,12 @@
-//===- GlobalPacking.cpp - One address for many variables -----------------===//
+//===- GlobalPacking.cpp - Merge global variables -------------------------===//
 //
-// Every variable of program scope and every constant table takes constant
-// registers for its address. Where a program has hundreds of them, they share
-// one object in each address space. One that others point in front of gets an
-// object with room there.
+// The address of each program-scope variable and constant table occupies
+// constant registers. If a program has more than 96 of them, this pass merges
+// those of the same address space into one structure, whose address they share.
+//
+// With 64-bit pointers, it also inserts padding before variables if the
+// initialiser of another one contains an address before them, such as
+// &array[-1].
 //
 //===----------------------------------------------------------------------===//
 
@@ -27,8 +30,8 @@ public:
 } // namespace
 
 char GlobalPacking::ID;
-INITIALIZE_PASS(GlobalPacking, "kgpu-global-packing",
-                "One address for many variables", false, false)
+INITIALIZE_PASS(GlobalPacking, "kgpu-global-packing", "Merge global variables",
+                false, false)
 
 ModulePass *llvm::createGlobalPackingPass() { return new GlobalPacking; }
 
@@ -42,97 +45,101 @@ static SmallVector<GlobalVariable *, 0> findVariables(Module &M,
   return Found;
 }
 
-/// A packed structure, so that every variable stands where its own alignment
-/// wants it, with \p Room bytes in front of all.
-static void join(Module &M, ArrayRef<GlobalVariable *> Variables,
-                 uint64_t Room = 0) {
+/// Replaces \p Variables with members of one structure that begins with
+/// \p Padding bytes. It is packed, with explicit padding for the preferred
+/// alignment of each variable.
+static void mergeVariables(Module &M, ArrayRef<GlobalVariable *> Variables,
+                           uint64_t Padding = 0) {
   const DataLayout &DL = M.getDataLayout();
   Type *Byte = Type::getInt8Ty(M.getContext());
   SmallVector<Constant *, 0> Parts;
-  SmallVector<unsigned, 0> Indexes;
-  uint64_t End = Room;
-  if (Room)
-    Parts.push_back(ConstantAggregateZero::get(ArrayType::get(Byte, Room)));
-  Align Strictest;
+  SmallVector<unsigned, 0> MemberIndexes;
+  uint64_t End = Padding;
+  if (Padding)
+    Parts.push_back(ConstantAggregateZero::get(ArrayType::get(Byte, Padding)));
+  Align MaxAlign;
   for (const GlobalVariable *G : Variables) {
-    const Align Needed = DL.getPreferredAlign(G);
-    Strictest = std::max(Strictest, Needed);
-    if (const uint64_t Gap = offsetToAlignment(End, Needed))
+    const Align Alignment = DL.getPreferredAlign(G);
+    MaxAlign = std::max(MaxAlign, Alignment);
+    if (const uint64_t Gap = offsetToAlignment(End, Alignment))
       Parts.push_back(ConstantAggregateZero::get(ArrayType::get(Byte, Gap)));
-    Indexes.push_back(Parts.size());
+    MemberIndexes.push_back(Parts.size());
     Parts.push_back(const_cast<Constant *>(G->getInitializer()));
-    End = alignTo(End, Needed) + DL.getTypeAllocSize(G->getValueType());
+    End = alignTo(End, Alignment) + DL.getTypeAllocSize(G->getValueType());
   }
 
   Constant *Values =
       ConstantStruct::getAnon(M.getContext(), Parts, /*Packed=*/true);
   const bool IsConstant = all_of(
       Variables, [](const GlobalVariable *G) { return G->isConstant(); });
-  auto *Joined = new GlobalVariable(
+  auto *Merged = new GlobalVariable(
       M, Values->getType(), IsConstant, GlobalValue::InternalLinkage, Values,
       "joined.variables", nullptr, GlobalValue::NotThreadLocal,
       Variables.front()->getAddressSpace());
-  Joined->setAlignment(Strictest);
+  Merged->setAlignment(MaxAlign);
   Type *Int32 = Type::getInt32Ty(M.getContext());
   for (size_t I = 0; I != Variables.size(); ++I) {
-    Constant *Path[] = {ConstantInt::get(Int32, 0),
-                        ConstantInt::get(Int32, Indexes[I])};
+    Constant *GEPIndices[] = {ConstantInt::get(Int32, 0),
+                              ConstantInt::get(Int32, MemberIndexes[I])};
     Variables[I]->replaceAllUsesWith(ConstantExpr::getInBoundsGetElementPtr(
-        Values->getType(), Joined, Path));
+        Values->getType(), Merged, GEPIndices));
     Variables[I]->eraseFromParent();
   }
 }
 
-using RoomInFront = MapVector<GlobalVariable *, uint64_t>;
+using PaddingSizes = MapVector<GlobalVariable *, uint64_t>;
 
-/// Adds the variables that addresses in \p C lie in front of.
-static void findRoom(const Constant &C, const DataLayout &DL,
-                     RoomInFront &Room) {
+/// Finds constants in \p C that are addresses before a variable, and records
+/// the largest distance of each variable in \p Padding, in bytes.
+static void findPadding(const Constant &C, const DataLayout &DL,
+                        PaddingSizes &Padding) {
   if (C.getType()->isPointerTy()) {
-    APInt Distance(DL.getIndexTypeSizeInBits(C.getType()), 0);
+    APInt Offset(DL.getIndexTypeSizeInBits(C.getType()), 0);
     const Value *Base = C.stripAndAccumulateConstantOffsets(
-        DL, Distance, /*AllowNonInbounds=*/true);
+        DL, Offset, /*AllowNonInbounds=*/true);
     if (const auto *G = dyn_cast<GlobalVariable>(Base)) {
-      if (Distance.isNegative()) {
-        uint64_t &Most = Room[const_cast<GlobalVariable *>(G)];
-        Most = std::max(Most, (-Distance).getZExtValue());
+      if (Offset.isNegative()) {
+        uint64_t &Most = Padding[const_cast<GlobalVariable *>(G)];
+        Most = std::max(Most, (-Offset).getZExtValue());
       }
       return;
     }
   }
   for (const Use &Part : C.operands())
-    findRoom(*cast<Constant>(Part), DL, Room);
+    findPadding(*cast<Constant>(Part), DL, Padding);
 }
 
-/// People count elements from 1 by a pointer to the one in front of an array.
-/// Where pointers have 64 bits, the runtime only adds distances without a sign.
-static bool addRoomInFront(Module &M) {
+/// Programs define pointers to the element before an array to use indexes from
+/// 1. The runtime relocates 64-bit addresses with unsigned offsets, so that the
+/// element has to be in the same object.
+static bool padVariables(Module &M) {
   constexpr uint64_t Most = 1 << 16;
   const DataLayout &DL = M.getDataLayout();
   if (DL.getPointerSize(GLOBAL_ADDR_SPACE) != 8)
     return false;
-  RoomInFront Room;
+  PaddingSizes Padding;
   for (const GlobalVariable &G : M.globals())
     if (G.hasInitializer())
-      findRoom(*G.getInitializer(), DL, Room);
-  Room.remove_if([](const auto &R) {
+      findPadding(*G.getInitializer(), DL, Padding);
+  Padding.remove_if([](const auto &R) {
     return R.second > Most || !R.first->hasInitializer();
   });
-  for (const auto &[G, Bytes] : Room)
-    join(M, G, Bytes);
-  return !Room.empty();
+  for (const auto &[G, Bytes] : Padding)
+    mergeVariables(M, G, Bytes);
+  return !Padding.empty();
 }
 
 bool GlobalPacking::runOnModule(Module &M) {
-  const bool HasRoom = addRoomInFront(M);
-  // All chips have registers for that many addresses beside the arguments.
-  constexpr size_t Enough = 96;
+  const bool IsPadded = padVariables(M);
+  // All chips have enough constant registers for these addresses and for the
+  // arguments.
+  constexpr size_t MaxAddresses = 96;
   const auto Global = findVariables(M, GLOBAL_ADDR_SPACE),
              Constant = findVariables(M, CONSTANT_ADDR_SPACE);
-  if (Global.size() + Constant.size() <= Enough)
-    return HasRoom;
+  if (Global.size() + Constant.size() <= MaxAddresses)
+    return IsPadded;
   for (const auto &Variables : {Global, Constant})
     if (Variables.size() > 1)
-      join(M, Variables);
+      mergeVariables(M, Variables);
   return true;
 }

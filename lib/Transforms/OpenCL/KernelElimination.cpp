@@ -1,4 +1,10 @@
-//===- KernelElimination.cpp - One kernel alone, to find a fault ----------===//
+//===- KernelElimination.cpp - Compile a single kernel, for debugging -----===//
+//
+// The option kernel-only names a kernel. This pass removes the kernel attribute
+// and the metadata of all others, except those that run blocks which that
+// kernel enqueues.
+//
+//===----------------------------------------------------------------------===//
 
 #include "IR/AttributeWord.h"
 #include "IR/KernelQueries.h"
@@ -26,9 +32,9 @@ public:
 };
 } // namespace
 
-/// The functions that run its blocks are called after the kernel:
-/// __NAME_block_invoke_2_kernel.
-static bool runsBlockOf(const Function &F, const Function *Kernel) {
+/// Whether \p F runs a block that \p Kernel enqueues. Its name contains the
+/// kernel's: __NAME_block_invoke_2_kernel.
+static bool isBlockInvokerOf(const Function &F, const Function *Kernel) {
   if (!Kernel ||
       !KGPU::getAttributeWord(*Kernel).has(KGPU::AttrHasKEKEnqueue) ||
       !KGPU::getAttributeWord(F).has(KGPU::AttrBlockInvoker))
@@ -40,17 +46,17 @@ static bool runsBlockOf(const Function &F, const Function *Kernel) {
 bool KernelElimination::runOnModule(Module &M) {
   if (KernelOnly.empty())
     return false;
-  const Function *Kept = M.getFunction(KernelOnly);
-  if (!Kept)
+  const Function *Selected = M.getFunction(KernelOnly);
+  if (!Selected)
     M.getContext().diagnose(DiagnosticInfoInlineAsm(
         "-kernel-only leaves nothing: no kernel is called '" + KernelOnly + "'",
         DS_Warning));
-  const auto IsKept = [&](const Function &F) {
-    return &F == Kept || runsBlockOf(F, Kept);
+  const auto IsSelected = [&](const Function &F) {
+    return &F == Selected || isBlockInvokerOf(F, Selected);
   };
   SmallVector<Function *, 8> Others;
   for (Function &F : M)
-    if (KGPU::isOpenclKernelFunction(F) && !IsKept(F))
+    if (KGPU::isOpenclKernelFunction(F) && !IsSelected(F))
       Others.push_back(&F);
   for (Function *F : Others)
     KGPU::setAttributeWord(*F,
@@ -62,7 +68,7 @@ bool KernelElimination::runOnModule(Module &M) {
   SmallVector<MDNode *, 8> Nodes;
   for (MDNode *Node : Kernels->operands()) {
     const Function *F = KGPU::getListedFunction(*Node);
-    if (F && IsKept(*F))
+    if (F && IsSelected(*F))
       Nodes.push_back(Node);
   }
   Kernels->clearOperands();
@@ -75,7 +81,7 @@ bool KernelElimination::runOnModule(Module &M) {
 
 char KernelElimination::ID;
 INITIALIZE_PASS(KernelElimination, "kgpu-kernel-elimination",
-                "One kernel alone", false, false)
+                "Compile a single kernel", false, false)
 
 ModulePass *llvm::createKernelEliminationPass() {
   return new KernelElimination;

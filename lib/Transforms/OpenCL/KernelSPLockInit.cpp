@@ -1,4 +1,11 @@
-//===- KernelSPLockInit.cpp - Locks in local memory start open ------------===//
+//===- KernelSPLockInit.cpp - Initialise locks in local memory ------------===//
+//
+// Atomic operations without an instruction of their own take a lock in local
+// memory, whose contents are undefined when a kernel starts. Each kernel that
+// uses the locks, also in functions that it calls, begins with stores of 0 to
+// both of them and a barrier.
+//
+//===----------------------------------------------------------------------===//
 
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -27,7 +34,7 @@ public:
 static constexpr unsigned Locks[] = {Intrinsic::kgpu_sp_ex_lock_ptr,
                                      Intrinsic::kgpu_sp_atomic_lock_ptr};
 
-/// The kernels that lead to calls of \p F.
+/// Adds the kernels to \p Kernels that call \p F, directly or indirectly.
 static void findKernels(Function &F, SmallPtrSetImpl<const Function *> &Visited,
                         SmallVectorImpl<Function *> &Kernels) {
   for (User *U : F.users()) {
@@ -40,7 +47,7 @@ static void findKernels(Function &F, SmallPtrSetImpl<const Function *> &Visited,
   }
 }
 
-static void openLocks(Function &Kernel) {
+static void initializeLocks(Function &Kernel) {
   IRBuilder<> B(&Kernel.getEntryBlock().front());
   Module *M = Kernel.getParent();
   for (unsigned Lock : Locks)
@@ -59,12 +66,12 @@ bool KernelSPLockInit::runOnModule(Module &M) {
     if (F.isDeclaration() && is_contained(Locks, KGPU::getIntrinsicID(F)))
       findKernels(F, Visited, Kernels);
   for (Function *Kernel : Kernels)
-    openLocks(*Kernel);
+    initializeLocks(*Kernel);
   return !Kernels.empty();
 }
 
 char KernelSPLockInit::ID;
 INITIALIZE_PASS(KernelSPLockInit, "KernelSPLockInitPass",
-                "Locks in local memory start open", false, false)
+                "Initialise locks in local memory", false, false)
 
 ModulePass *llvm::createKernelSPLockInitPass() { return new KernelSPLockInit; }

@@ -1,9 +1,15 @@
-//===- KernelStubGen.cpp - Kernels that are called like functions ---------===//
+//===- KernelStubGen.cpp - Split kernels that the program calls -----------===//
 //
-// A kernel takes its arguments and leaves in another way than a function. One
-// that the program calls becomes two: the function __kernelbody_NAME, which all
-// calls reach, and a kernel NAME that only calls it. This comes before anything
-// is inlined, because what a kernel says of itself must not reach its callers.
+// Kernels have another calling convention than functions. If the program calls
+// a kernel, its body becomes a function for these calls, and the new kernel
+// only calls that function:
+//
+//   kernel void f() { body }   ->   void __kernelbody_f() { body }
+//                                   kernel void f() { __kernelbody_f(); }
+//
+// Has to run before the inliner: calls that describe a kernel, such as its
+// required work-group size, move to the new kernel and must not be inlined into
+// others.
 //
 //===----------------------------------------------------------------------===//
 
@@ -86,6 +92,6 @@ bool KernelStubGen::runOnModule(Module &M) {
 
 char KernelStubGen::ID;
 INITIALIZE_PASS(KernelStubGen, "kgpu-kernel-stubs",
-                "Kernels that are called like functions", false, false)
+                "Split kernels that the program calls", false, false)
 
 ModulePass *llvm::createKernelStubGenPass() { return new KernelStubGen; }

@@ -1,7 +1,15 @@
-//===- PrintfLowering.cpp - printf becomes a record in a buffer -----------===//
+//===- PrintfLowering.cpp - Lower printf to stores to a buffer ------------===//
 //
-// A function that all calls share reserves room. It gives the position of the
-// record, counted from the buffer's start, or -1 when the buffer was full.
+// A call of printf stores a record with the index of the call and its
+// non-constant arguments, from which the host prints the text:
+//
+//   r = printf("%d", x)   ->   p = _printf_acquire_buffer(buffer, 8)
+//                              if (p >= 0)
+//                                store the index and x at buffer + p
+//                              r = p >> 31
+//
+// All calls share the function that allocates the record. It returns the offset
+// of the record in the buffer, or -1 if there is no buffer or it is full.
 //
 //===----------------------------------------------------------------------===//
 
@@ -27,28 +35,28 @@ class PrintfLoweringPass : public ModulePass {
 public:
   static char ID;
   explicit PrintfLoweringPass(std::string *Metadata = nullptr)
-      : ModulePass(ID), Metadata(Metadata ? *Metadata : Unread) {}
+      : ModulePass(ID), Metadata(Metadata ? *Metadata : UnusedMetadata) {}
 
   bool runOnModule(Module &M) override;
 
 private:
-  std::string Unread;
+  std::string UnusedMetadata;
   std::string &Metadata;
 };
 
-/// Writes one module's calls and the function that they need.
+/// Lowers the calls of a module, and defines the functions that they need.
 class PrintfWriter {
 public:
   explicit PrintfWriter(Module &M)
       : M(M), B(M.getContext()), Buffer(B.getInt8PtrTy(GLOBAL_ADDR_SPACE)) {}
 
-  /// What the call yields: 0, or -1 when the buffer is full.
+  /// Returns the result of the call: 0, or -1 if the record wasn't written.
   Value *writeRecord(CallInst &Printf, const PrintfMetadataWriter::Call &Call);
-  /// Once all calls are written.
+  /// Has to be called after the last record.
   void finish();
 
 private:
-  Value *prepare(Value *V);
+  Value *convertArgument(Value *V);
   void write(Value *V);
   void store(Value *Element);
   void copyText(Value *From);
@@ -66,11 +74,12 @@ private:
   IRBuilder<> B;
   PointerType *const Buffer;
   Function *Acquire = nullptr;
-  /// The record that is being written, and how far it is.
+  /// The address of the current record, and the offset of its next value.
   Value *Record = nullptr;
   unsigned Offset = 0;
   SmallVector<std::pair<StoreInst *, unsigned>, 32> Stores;
-  /// Every record begins at a multiple of four.
+  /// Whether the sizes of all records are multiples of four, so that the
+  /// records are aligned.
   bool AllWords = true;
 };
 
@@ -84,8 +93,9 @@ ModulePass *llvm::createPrintfLoweringPass(std::string &Metadata) {
   return new PrintfLoweringPass(&Metadata);
 }
 
-/// The value in the type in which the kernel writes it.
-Value *PrintfWriter::prepare(Value *V) {
+/// Converts \p V to the type that records contain: pointers to integers, and
+/// double to float.
+Value *PrintfWriter::convertArgument(Value *V) {
   Type *Ty = V->getType();
   if (Ty->isPointerTy())
     return B.CreatePtrToInt(
@@ -113,7 +123,8 @@ void PrintfWriter::write(Value *V) {
     store(B.CreateExtractElement(V, I));
 }
 
-/// One function for each kind of memory writes the text at \p From.
+/// Calls a function that copies the string at \p From to the record. There is
+/// one for each address space.
 void PrintfWriter::copyText(Value *From) {
   From = B.CreateBitCast(
       From, B.getInt8PtrTy(From->getType()->getPointerAddressSpace()));
@@ -128,8 +139,8 @@ void PrintfWriter::copyText(Value *From) {
     defineCopyText(F);
 }
 
-/// Up to the zero behind the text, or as far as the record has room. Nothing is
-/// an empty text.
+/// The loop copies characters up to the terminating zero, or as many as a
+/// record can contain. A null pointer is an empty string.
 void PrintfWriter::defineCopyText(Function &F) {
   F.setLinkage(GlobalValue::InternalLinkage);
   auto *Entry = BasicBlock::Create(M.getContext(), "entry", &F),
@@ -139,16 +150,16 @@ void PrintfWriter::defineCopyText(Function &F) {
   B.CreateStore(B.getInt8(0), F.getArg(0));
   B.CreateCondBr(B.CreateIsNull(F.getArg(1)), Done, Next);
   B.SetInsertPoint(Next);
-  PHINode *Place = B.CreatePHI(B.getInt32Ty(), 2);
+  PHINode *Index = B.CreatePHI(B.getInt32Ty(), 2);
   Value *Character =
-      B.CreateLoad(B.getInt8Ty(), getAddress(F.getArg(1), Place));
-  B.CreateStore(Character, getAddress(F.getArg(0), Place));
-  Value *Following = B.CreateAdd(Place, B.getInt32(1));
-  Place->addIncoming(B.getInt32(0), Entry);
-  Place->addIncoming(Following, Next);
+      B.CreateLoad(B.getInt8Ty(), getAddress(F.getArg(1), Index));
+  B.CreateStore(Character, getAddress(F.getArg(0), Index));
+  Value *NextIndex = B.CreateAdd(Index, B.getInt32(1));
+  Index->addIncoming(B.getInt32(0), Entry);
+  Index->addIncoming(NextIndex, Next);
   B.CreateCondBr(
       B.CreateOr(B.CreateIsNull(Character),
-                 B.CreateICmpEQ(Following, B.getInt32(CLPrintf::LongestText))),
+                 B.CreateICmpEQ(NextIndex, B.getInt32(CLPrintf::LongestText))),
       Done, Next);
   B.SetInsertPoint(Done);
   B.CreateRetVoid();
@@ -162,27 +173,27 @@ Value *PrintfWriter::writeRecord(CallInst &Printf,
   FunctionCallee Callee = M.getOrInsertFunction(
       "_printf_acquire_buffer", B.getInt32Ty(), Buffer, B.getInt32Ty());
   Acquire = cast<Function>(Callee.getCallee());
-  Value *Position =
-      B.CreateCall(Callee, {Address, B.getInt32(Call.RecordSize)});
-  Value *HasRoom = B.CreateICmpSGE(Position, B.getInt32(0));
+  Value *Start = B.CreateCall(Callee, {Address, B.getInt32(Call.RecordSize)});
+  Value *IsAllocated = B.CreateICmpSGE(Start, B.getInt32(0));
 
-  B.SetInsertPoint(SplitBlockAndInsertIfThen(HasRoom, &Printf, false));
-  Record = getAddress(Address, Position);
+  B.SetInsertPoint(SplitBlockAndInsertIfThen(IsAllocated, &Printf, false));
+  Record = getAddress(Address, Start);
   Offset = 0;
   write(B.getInt32(Call.Index));
   for (const auto &Argument : Call.RuntimeArguments)
     if (Argument.IsText)
       copyText(Argument.V);
     else
-      write(prepare(Argument.V));
+      write(convertArgument(Argument.V));
   AllWords &= Call.RecordSize % 4 == 0;
 
   B.SetInsertPoint(&Printf);
-  return B.CreateAShr(Position, 31);
+  return B.CreateAShr(Start, 31);
 }
 
-/// Work-items compete for the room, so that the one that finds too little must
-/// not have taken any. What follows a lost record is lost, too.
+/// Allocates records by compare-and-swap, so that one that doesn't fit takes no
+/// space. It sets the overflow flag, after which all further records are
+/// dropped.
 void PrintfWriter::defineAcquire(Function &F) {
   auto Block = [&](const char *Name) {
     return BasicBlock::Create(M.getContext(), Name, &F);
@@ -256,7 +267,8 @@ bool PrintfLoweringPass::runOnModule(Module &M) {
   SmallVector<Optional<PrintfMetadataWriter::Call>, 0> Records;
   for (const CallInst *Printf : Calls)
     Records.push_back(Entries.add(*Printf));
-  // From the end: each call parts its block, and what follows it moves.
+  // In reverse order, since lowering a call splits its block and moves all
+  // instructions after it to a new one.
   for (; !Calls.empty(); Records.pop_back()) {
     CallInst *Printf = Calls.pop_back_val();
     Value *Result = ConstantInt::getSigned(Printf->getType(), -1);
@@ -265,7 +277,8 @@ bool PrintfLoweringPass::runOnModule(Module &M) {
     Printf->replaceAllUsesWith(Result);
     Printf->eraseFromParent();
   }
-  // Each text would take constant registers for an address that nobody reads.
+  // Removes unused constant expressions. They would keep the strings alive,
+  // whose addresses need constant registers.
   for (GlobalVariable &G : M.globals())
     G.removeDeadConstantUsers();
   Writer.finish();

@@ -1,4 +1,4 @@
-//===- PrintfLowering.h - printf becomes a record in a buffer ---*- C++ -*-===//
+//===- PrintfLowering.h - Lower printf to stores to a buffer ----*- C++ -*-===//
 
 #ifndef KCLC_TRANSFORMS_OPENCL_PRINTFLOWERING_H
 #define KCLC_TRANSFORMS_OPENCL_PRINTFLOWERING_H
@@ -8,9 +8,9 @@
 namespace llvm {
 class ModulePass;
 
-/// Replaces every call of printf in a linked program by stores to the printf
-/// buffer. \p Metadata receives what the host needs to print them; it stays as
-/// it is when the program doesn't print.
+/// Lowers all calls of printf in a linked program. \p Metadata receives the
+/// formats and constant arguments, which the host needs to print the records.
+/// It doesn't change if the program has no calls.
 ModulePass *createPrintfLoweringPass(std::string &Metadata);
 
 } // namespace llvm

@@ -1,4 +1,4 @@
-//===- PrintfMetadata.cpp - What the host knows about printf calls --------===//
+//===- PrintfMetadata.cpp - Encode printf calls for the host --------------===//
 
 #include "Transforms/OpenCL/PrintfMetadata.h"
 #include "Formats/CLPrintf.h"
@@ -10,8 +10,8 @@
 
 using namespace llvm;
 
-/// What there is at least for all entries of a program.
-static constexpr size_t Capacity = 20480;
+/// The minimal capacity that the header specifies for all entries, in bytes.
+static constexpr size_t MinCapacity = 20480;
 
 template <typename Record> static StringRef getBytes(const Record &R) {
   return {reinterpret_cast<const char *>(&R), sizeof(R)};
@@ -20,14 +20,14 @@ template <typename Record> static StringRef getBytes(const Record &R) {
 PrintfMetadataWriter::PrintfMetadataWriter(std::string &Metadata)
     : Metadata(Metadata) {
   Printf_Header Header;
-  Header.buf_capacity = Capacity;
+  Header.buf_capacity = MinCapacity;
   Header.num_printfs = 0;
   Header.next_printf_buf = sizeof(Header);
   Metadata = getBytes(Header).str();
 }
 
-/// The bytes of a number, or of the numbers of a vector. Nothing for a value
-/// that the kernel has to write.
+/// The bytes of a constant scalar or vector. Returns an empty string for a
+/// value that the kernel has to store.
 static std::string getConstantBytes(const Value &V) {
   if (const auto *Vector = dyn_cast<ConstantDataVector>(&V))
     return Vector->getRawDataValues().str();
@@ -55,9 +55,10 @@ static uint32_t getTypeId(const Type &Element) {
   return Arg_Metadata::Integer;
 }
 
-/// The argument's entry, for the conversion \p Letter; empty for a type that
-/// cannot be printed.
-static std::string describe(const Value &V, char Letter, const DataLayout &DL) {
+/// Returns the entry of argument \p V, which conversion \p Letter prints; empty
+/// if its type can't be printed.
+static std::string createEntry(const Value &V, char Letter,
+                               const DataLayout &DL) {
   Type &Element = *V.getType()->getScalarType();
   const auto *Vector = dyn_cast<FixedVectorType>(V.getType());
   Arg_Metadata Argument = {};
@@ -82,7 +83,7 @@ static std::string describe(const Value &V, char Letter, const DataLayout &DL) {
     Argument.data_size = Argument.num_elements;
   } else if (Argument.is_runtime_value) {
     uint32_t Size = DL.getTypeSizeInBits(&Element) / 8;
-    if (Element.isDoubleTy()) { // the kernel writes a float
+    if (Element.isDoubleTy()) { // The kernel stores a float.
       Argument.type_id = Arg_Metadata::Float;
       Size = 4;
     }
@@ -103,14 +104,14 @@ PrintfMetadataWriter::add(const CallInst &Printf) {
   Call Result;
   Result.Index = Header.num_printfs;
   std::string Arguments;
-  // The format is a text, too.
+  // The format string is the first argument.
   StringRef Format;
   getConstantStringInfo(Printf.getArgOperand(0), Format);
   const std::string Letters = "s" + CLPrintf::getLetters(Format);
   for (unsigned I = 0; I != Printf.arg_size(); ++I) {
     Value *V = Printf.getArgOperand(I);
     const char Letter = I < Letters.size() ? Letters[I] : 0;
-    const std::string Entry = describe(*V, Letter, DL);
+    const std::string Entry = createEntry(*V, Letter, DL);
     if (Entry.empty())
       return None;
     Arguments += Entry;
@@ -126,7 +127,7 @@ PrintfMetadataWriter::add(const CallInst &Printf) {
   Entry.printf_index = Result.Index;
   Entry.printf_size = sizeof(Entry) + Arguments.size();
   Entry.num_args = Printf.arg_size();
-  // One more argument would still have to fit.
+  // The capacity always includes space for another argument.
   constexpr size_t SmallestArgument = sizeof(Arg_Metadata) + 4;
   Header.buf_capacity = std::max<uint32_t>(Header.buf_capacity,
                                            Metadata.size() + Entry.printf_size +

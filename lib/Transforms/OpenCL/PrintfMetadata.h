@@ -1,4 +1,4 @@
-//===- PrintfMetadata.h - What the host knows about printf calls -*- C++ -*-==//
+//===- PrintfMetadata.h - Encode printf calls for the host ------*- C++ -*-===//
 
 #ifndef KCLC_TRANSFORMS_OPENCL_PRINTFMETADATA_H
 #define KCLC_TRANSFORMS_OPENCL_PRINTFMETADATA_H
@@ -11,23 +11,24 @@
 namespace llvm {
 class CallInst;
 
-/// Writes the entries that CLPrintf reads.
+/// Writes the metadata that CLPrintf decodes.
 class PrintfMetadataWriter {
 public:
+  /// The index of a call, and what its records contain.
   struct Call {
     uint32_t Index;
     uint32_t RecordSize = sizeof(Index);
     struct Argument {
-      WeakTrackingVH V; ///< also a call that has been replaced since
-      bool IsText;      ///< its characters are the value
+      WeakTrackingVH V; ///< Follows replacements of calls.
+      bool IsText;      ///< The record contains its characters.
     };
     SmallVector<Argument, 8> RuntimeArguments;
   };
 
   explicit PrintfMetadataWriter(std::string &Metadata);
 
-  /// None when the metadata has no room for the call, or an argument is of a
-  /// type that cannot be printed.
+  /// Adds the entry of \p Printf. Returns None if the type of an argument can't
+  /// be printed.
   Optional<Call> add(const CallInst &Printf);
 
 private:

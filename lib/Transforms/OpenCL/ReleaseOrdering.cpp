@@ -1,8 +1,9 @@
-//===- ReleaseOrdering.cpp - What other devices see in its order ----------===//
+//===- ReleaseOrdering.cpp - Complete writes after a release fence --------===//
 //
-// On some chips a release to all devices does not wait for earlier writes. Two
-// reads of memory that the runtime keeps for it do: they return when what was
-// written before has arrived.
+// Workaround for chips on which a release to all devices doesn't wait for
+// earlier writes. After each such fence, this pass inserts two loads from
+// scratch memory of the runtime, which return only when the earlier writes have
+// completed. Stores with release semantics become a fence and a store.
 //
 //===----------------------------------------------------------------------===//
 
@@ -38,9 +39,10 @@ static CallInst *createFence(IRBuilder<> &B, AtomicOrdering Order,
        B.getInt32(Scope)});
 }
 
-/// The fence before a store that releases to all devices, or null. The store
-/// then orders nothing by itself.
-static CallInst *takeReleaseFromStore(Instruction &I) {
+/// If \p I is a store that releases to all devices, inserts a release fence
+/// before it and returns the fence; returns null otherwise. The store becomes
+/// relaxed, unless it is sequentially consistent.
+static CallInst *splitReleaseStore(Instruction &I) {
   auto *Store = dyn_cast<StoreInst>(&I);
   if (!Store || !Store->isAtomic() ||
       KGPU::getSynchScope(*Store) != MemoryScopeAllSVMDevices ||
@@ -52,8 +54,8 @@ static CallInst *takeReleaseFromStore(Instruction &I) {
   return createFence(B, AtomicOrdering::Release, MemoryScopeAllSVMDevices);
 }
 
-/// An order or a scope that only the running program knows may be one.
-static bool isReleaseFence(const Instruction &I) {
+/// Includes fences whose order or scope isn't constant.
+static bool mayReleaseToAllDevices(const Instruction &I) {
   if (KGPU::getIntrinsicID(I) != Intrinsic::kgpu_atomic_work_item_fence)
     return false;
   auto *Order = dyn_cast<ConstantInt>(I.getOperand(1));
@@ -69,9 +71,9 @@ static void waitForWrites(CallInst &Fence) {
        *Pointer = I32->getPointerTo(GLOBAL_ADDR_SPACE);
   Value *Scratch = B.CreateCall(KGPU::getDeclaration(
       Fence.getModule(), Intrinsic::kgpu_get_scratch_ptr, Pointer));
-  constexpr int64_t Alignment = 512, Distance = 256;
+  constexpr int64_t Alignment = 512, SecondOffset = 256;
   Value *Base = B.CreateAnd(B.CreatePtrToInt(Scratch, I64), -Alignment);
-  for (int64_t Offset : {int64_t(0), Distance}) {
+  for (int64_t Offset : {int64_t(0), SecondOffset}) {
     LoadInst *Load = B.CreateAlignedLoad(
         I32, B.CreateIntToPtr(B.CreateAdd(Base, B.getInt64(Offset)), Pointer),
         Align(4), /*isVolatile=*/true);
@@ -86,9 +88,9 @@ bool ReleaseOrdering::runOnFunction(Function &F) {
     return false;
   SmallVector<CallInst *, 4> Fences;
   for (Instruction &I : instructions(F))
-    if (CallInst *Fence = takeReleaseFromStore(I))
+    if (CallInst *Fence = splitReleaseStore(I))
       Fences.push_back(Fence);
-    else if (isReleaseFence(I))
+    else if (mayReleaseToAllDevices(I))
       Fences.push_back(cast<CallInst>(&I));
   for (CallInst *Fence : Fences)
     waitForWrites(*Fence);
@@ -97,6 +99,6 @@ bool ReleaseOrdering::runOnFunction(Function &F) {
 
 char ReleaseOrdering::ID;
 INITIALIZE_PASS(ReleaseOrdering, "kgpu-release-ordering",
-                "Release ordering for all devices", false, false)
+                "Complete writes after a release fence", false, false)
 
 FunctionPass *llvm::createReleaseOrderingPass() { return new ReleaseOrdering; }

@@ -1,7 +1,7 @@
-//===- ReplaceNonBootstrapFns.cpp - Questions about the chip --------------===//
+//===- ReplaceNonBootstrapFns.cpp - Fold queries of chip properties -------===//
 //
-// Libraries are compiled for all chips; what they ask is known once they are
-// part of a program.
+// Libraries are compiled for all chips, and call intrinsics to query the chip's
+// properties. Once a library is linked to a program, these calls are constants.
 //
 //===----------------------------------------------------------------------===//
 
@@ -28,18 +28,18 @@ public:
 };
 } // namespace
 
-/// The value of every call of \p F; null for other functions.
-static Constant *getAnswer(const Function &F) {
-  const auto Answer = [&](unsigned Value) {
+/// The result of all calls of \p F. Returns null if \p F isn't a query.
+static Constant *getQueryResult(const Function &F) {
+  const auto Result = [&](unsigned Value) {
     return ConstantInt::get(F.getReturnType(), Value);
   };
   switch (KGPU::getIntrinsicID(F)) {
   case Intrinsic::workaround_mask:
-    return Answer(0);
+    return Result(0);
   case Intrinsic::kgpu_with_fp16_denorm_support:
-    return Answer(getTargetFeatureFlag(KF_FLUSH_DENORM_LOWERING));
+    return Result(getTargetFeatureFlag(KF_FLUSH_DENORM_LOWERING));
   case Intrinsic::flt_rounds:
-    return Answer(1); // To the nearest.
+    return Result(1); // Rounds to nearest.
   default:
     return nullptr;
   }
@@ -48,11 +48,11 @@ static Constant *getAnswer(const Function &F) {
 bool ReplaceNonBootstrapFns::runOnModule(Module &M) {
   bool Changed = false;
   for (Function &F : make_early_inc_range(M)) {
-    Constant *Answer = getAnswer(F);
-    if (!Answer)
+    Constant *Result = getQueryResult(F);
+    if (!Result)
       continue;
     for (User *U : make_early_inc_range(F.users())) {
-      U->replaceAllUsesWith(Answer);
+      U->replaceAllUsesWith(Result);
       cast<CallInst>(U)->eraseFromParent();
     }
     F.eraseFromParent();
@@ -63,7 +63,7 @@ bool ReplaceNonBootstrapFns::runOnModule(Module &M) {
 
 char ReplaceNonBootstrapFns::ID;
 INITIALIZE_PASS(ReplaceNonBootstrapFns, "kgpu-chip-questions",
-                "Questions about the chip", false, false)
+                "Fold queries of chip properties", false, false)
 
 ModulePass *llvm::createReplaceNonBootstrapFnsPass() {
   return new ReplaceNonBootstrapFns;

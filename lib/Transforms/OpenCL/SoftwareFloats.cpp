@@ -1,7 +1,8 @@
-//===- SoftwareFloats.cpp - Floating-point arithmetic by the library ------===//
+//===- SoftwareFloats.cpp - Lower float arithmetic to library calls -------===//
 //
-// Shows what a program computes without the GPU's own sums, products and
-// comparisons: they become calls of functions that work on integers.
+// For tests: replaces single-precision additions, subtractions, multiplications
+// and comparisons with calls of functions that only use integer arithmetic, to
+// compare their results with the GPU's.
 //
 //===----------------------------------------------------------------------===//
 
@@ -35,7 +36,7 @@ public:
 };
 } // namespace
 
-/// Empty for instructions that stay.
+/// The function that replaces \p I; empty if \p I isn't replaced.
 static StringRef getFunctionName(const Instruction &I) {
   switch (I.getOpcode()) {
   case Instruction::FAdd:
@@ -86,7 +87,7 @@ bool SoftwareFloats::runOnModule(Module &M) {
 
 char SoftwareFloats::ID;
 INITIALIZE_PASS(SoftwareFloats, "kgpu-software-floats",
-                "Floating-point arithmetic by the library", false, false)
+                "Lower float arithmetic to library calls", false, false)
 
 ModulePass *llvm::createSoftwareFloatsPass() {
   return ReplaceArithmetic ? new SoftwareFloats : nullptr;

@@ -1,8 +1,9 @@
-//===- SplitCallGraph.cpp - Functions that belong to one kernel (cloning) -===//
+//===- SplitCallGraph.cpp - Clone functions that kernels share ------------===//
 //
-// Afterwards the runtime can load the code of one kernel without the others'.
-// The first kernel that reaches a function keeps it, the others get copies.
-// Where these would be most of the program, all kernels share their functions.
+// Clones functions so that each is called by a single kernel. The runtime can
+// then load the code of one kernel alone. The first kernel that reaches a
+// function uses the original, and other kernels get copies. If the copies would
+// be larger than the program, all kernels keep sharing their functions.
 //
 //===----------------------------------------------------------------------===//
 
@@ -31,8 +32,9 @@ public:
 };
 } // namespace
 
-/// Programs whose kernels also meet on the device.
-static bool isShared(const Module &M) {
+/// Whether kernels of \p M enqueue others or communicate through pipes, so that
+/// the runtime needs them together.
+static bool hasInteractingKernels(const Module &M) {
   return any_of(M, [](const Function &F) {
     return KGPU::getAttributeWord(F).has(KGPU::AttrHasKEKEnqueue) ||
            (KGPU::getIntrinsicID(F) == Intrinsic::kgpu_get_pipe_info &&
@@ -46,8 +48,9 @@ static CallBase *getDirectCall(Instruction &I) {
   return Callee && !Callee->isDeclaration() ? Call : nullptr;
 }
 
-/// All functions with a body below \p Kernel, each once.
-static SetVector<Function *> findFunctions(Function &Kernel) {
+/// \p Kernel and all functions with a body that it calls, directly or
+/// indirectly.
+static SetVector<Function *> getReachableFunctions(Function &Kernel) {
   SetVector<Function *> Found;
   Found.insert(&Kernel);
   for (unsigned I = 0; I != Found.size(); ++I)
@@ -57,21 +60,21 @@ static SetVector<Function *> findFunctions(Function &Kernel) {
   return Found;
 }
 
-/// Whether copies would be longer than all that the program has. What is short
-/// takes no time anyway.
-static bool copiesTooMuch(const Module &M, ArrayRef<Function *> Kernels) {
-  constexpr unsigned Short = 10000;
+/// Whether the copies would be larger than the whole program, and large enough
+/// to matter.
+static bool exceedsSizeLimit(const Module &M, ArrayRef<Function *> Kernels) {
+  constexpr unsigned AlwaysAllowed = 10000;
   DenseMap<const Function *, unsigned> Sizes;
-  unsigned All = 0;
+  unsigned ProgramSize = 0;
   for (const Function &F : M)
-    All += Sizes[&F] = KGPU::estimateCodeSize(F);
+    ProgramSize += Sizes[&F] = KGPU::estimateCodeSize(F);
   unsigned Copied = 0;
   SmallPtrSet<const Function *, 16> Owned;
   for (Function *Kernel : Kernels)
-    for (const Function *F : findFunctions(*Kernel))
+    for (const Function *F : getReachableFunctions(*Kernel))
       if (!Owned.insert(F).second) {
         Copied += Sizes[F];
-        if (Copied > std::max(Short, All))
+        if (Copied > std::max(AlwaysAllowed, ProgramSize))
           return true;
       }
   return false;
@@ -82,15 +85,16 @@ bool SplitCallGraph::runOnModule(Module &M) {
   for (Function &F : M)
     if (!F.isDeclaration() && KGPU::isOpenclKernelFunction(F))
       Kernels.push_back(&F);
-  if (Kernels.size() < 2 || isShared(M) || copiesTooMuch(M, Kernels))
+  if (Kernels.size() < 2 || hasInteractingKernels(M) ||
+      exceedsSizeLimit(M, Kernels))
     return false;
 
   SmallPtrSet<const Function *, 16> Owned;
-  // Functions call the originals until all copies are made: who copied one that
-  // calls copies already would copy these again, beside their originals.
-  SmallVector<std::pair<CallBase *, Function *>, 16> Redirected;
+  // Redirects calls after all copies are made. Otherwise later kernels could
+  // reach copies through functions that they share, and would clone them, too.
+  SmallVector<std::pair<CallBase *, Function *>, 16> RedirectedCalls;
   for (Function *Kernel : Kernels) {
-    const SetVector<Function *> Functions = findFunctions(*Kernel);
+    const SetVector<Function *> Functions = getReachableFunctions(*Kernel);
     DenseMap<const Function *, Function *> Copies;
     for (Function *F : Functions)
       if (!Owned.insert(F).second) {
@@ -102,10 +106,10 @@ bool SplitCallGraph::runOnModule(Module &M) {
       for (Instruction &I : instructions(Copy ? *Copy : *F))
         if (CallBase *Call = getDirectCall(I))
           if (Function *Callee = Copies.lookup(Call->getCalledFunction()))
-            Redirected.emplace_back(Call, Callee);
+            RedirectedCalls.emplace_back(Call, Callee);
     }
   }
-  for (const auto &[Call, Callee] : Redirected)
+  for (const auto &[Call, Callee] : RedirectedCalls)
     Call->setCalledFunction(Callee);
   M.getOrInsertNamedMetadata(KGPU::Mark::SplitProgram);
   return true;
