@@ -1,8 +1,11 @@
-//===- BufferSamples.cpp - Textures that stand for buffers ----------------===//
+//===- BufferSamples.cpp - Lower samples of buffers to 2D textures --------===//
 //
-// A texture cannot be as long as a buffer. Drivers describe the elements of a
-// buffer as a texture of many short rows, and shaders sample it by the number
-// of the first element.
+// A texture can't be as wide as a buffer. Drivers describe the elements of a
+// buffer as a texture with rows of 512, and shaders sample it by element index:
+//
+//   sample(i)   ->   sample(i / 512, i % 512)
+//
+// A vector result consists of consecutive elements, which may be in two rows.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,33 +18,34 @@ using namespace llvm::KGPU;
 
 static constexpr unsigned RowSize = 512;
 
-static Value *readInRow(ExpandedCall &E, Value *First, Type *T) {
+static Value *sampleRow(ExpandedCall &E, Value *First, Type *T) {
   IRBuilder<> &B = E.B;
   SmallVector<Value *, 8> Arguments(E.Call.args());
-  Value *&At = Arguments[isample::Coordinates];
-  At =
-      B.CreateInsertElement(UndefValue::get(At->getType()),
+  Value *&Coordinates = Arguments[isample::Coordinates];
+  Coordinates =
+      B.CreateInsertElement(UndefValue::get(Coordinates->getType()),
                             B.CreateLShr(First, Log2_32(RowSize)), uint64_t(0));
-  At = B.CreateInsertElement(At, B.CreateAnd(First, RowSize - 1), 1);
+  Coordinates =
+      B.CreateInsertElement(Coordinates, B.CreateAnd(First, RowSize - 1), 1);
   return E.call(Intrinsic::kgpu_isample, Arguments,
-                {T, E.arg(isample::IDs)->getType(), At->getType(),
+                {T, E.arg(isample::IDs)->getType(), Coordinates->getType(),
                  E.arg(isample::Operand)->getType()});
 }
 
-/// Reads elements of which the last ones lie in the next row: each by itself,
-/// unless the place where the row ends is known.
-static Value *readAcrossRows(ExpandedCall &E, Value *First) {
+/// Reads consecutive elements that continue in the next row: in two parts if
+/// \p First is constant, and one by one otherwise.
+static Value *sampleAcrossRows(ExpandedCall &E, Value *First) {
   IRBuilder<> &B = E.B;
   auto *T = cast<FixedVectorType>(E.Call.getType());
   const unsigned Count = T->getNumElements();
-  const auto *Number = dyn_cast<ConstantInt>(First);
+  const auto *KnownFirst = dyn_cast<ConstantInt>(First);
   const unsigned InRow =
-      Number ? RowSize - Number->getZExtValue() % RowSize : 1;
+      KnownFirst ? RowSize - KnownFirst->getZExtValue() % RowSize : 1;
   Value *All = UndefValue::get(T);
   for (unsigned N = 0, Size = InRow; N != Count;
-       N += Size, Size = Number ? Count - N : 1) {
+       N += Size, Size = KnownFirst ? Count - N : 1) {
     Value *Part =
-        readInRow(E, B.CreateAdd(First, ConstantInt::get(First->getType(), N)),
+        sampleRow(E, B.CreateAdd(First, ConstantInt::get(First->getType(), N)),
                   FixedVectorType::get(T->getElementType(), Size));
     for (unsigned I = 0; I != Size; ++I)
       All = B.CreateInsertElement(All, B.CreateExtractElement(Part, I), N + I);
@@ -54,18 +58,18 @@ static Value *lowerBufferSample(ExpandedCall &E) {
   auto *T = cast<FixedVectorType>(E.Call.getType());
   Value *First =
       B.CreateExtractElement(E.arg(isample::Coordinates), uint64_t(0));
-  Value *IsWhole = B.CreateICmpULE(
+  Value *IsInOneRow = B.CreateICmpULE(
       B.CreateAnd(First, RowSize - 1),
       ConstantInt::get(First->getType(), RowSize - T->getNumElements()));
-  if (const auto *Known = dyn_cast<Constant>(IsWhole))
-    return Known->isNullValue() ? readAcrossRows(E, First)
-                                : readInRow(E, First, T);
+  if (const auto *Known = dyn_cast<Constant>(IsInOneRow))
+    return Known->isNullValue() ? sampleAcrossRows(E, First)
+                                : sampleRow(E, First, T);
   Instruction *Whole, *Split;
-  SplitBlockAndInsertIfThenElse(IsWhole, &E.Call, &Whole, &Split);
+  SplitBlockAndInsertIfThenElse(IsInOneRow, &E.Call, &Whole, &Split);
   B.SetInsertPoint(Whole);
-  Value *InRow = readInRow(E, First, T);
+  Value *InRow = sampleRow(E, First, T);
   B.SetInsertPoint(Split);
-  Value *AcrossRows = readAcrossRows(E, First);
+  Value *AcrossRows = sampleAcrossRows(E, First);
   B.SetInsertPoint(&E.Call);
   PHINode *All = B.CreatePHI(T, 2);
   All->addIncoming(InRow, Whole->getParent());

@@ -1,4 +1,9 @@
-//===- Clocks.cpp - Counters that programs read ---------------------------===//
+//===- Clocks.cpp - Lower reads of clocks ---------------------------------===//
+//
+// A program can read the cycle counter of its processor, on chips that have
+// one, or the clock of the device, which is in memory.
+//
+//===----------------------------------------------------------------------===//
 
 #include "Chip/ModuleInfo.h"
 #include "Chip/TargetFeatures.h"
@@ -8,24 +13,24 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Runtimes tell kernels in a register, drivers tell shaders in the module: two
-/// words.
-static Value *getDeviceClock(ExpandedCall &E) {
+/// The runtime passes the address to kernels in a register. For shaders, the
+/// driver writes it to the module's metadata, as two words.
+static Value *getDeviceClockAddress(ExpandedCall &E) {
   IRBuilder<> &B = E.B;
   auto *Pointer = PointerType::get(B.getInt64Ty(), GLOBAL_ADDR_SPACE);
   const Module &M = *E.getModule();
   if (KGPUModuleInfo::isModuleCLKernel(M))
     return E.call(Intrinsic::kgpu_get_uche_trap_base_reg, None, Pointer);
-  const NamedMDNode *Place = M.getNamedMetadata("kgpu.device.clock");
-  if (!Place || !Place->getNumOperands() ||
-      Place->getOperand(0)->getNumOperands() != 2) {
+  const NamedMDNode *Metadata = M.getNamedMetadata("kgpu.device.clock");
+  if (!Metadata || !Metadata->getNumOperands() ||
+      Metadata->getOperand(0)->getNumOperands() != 2) {
     B.getContext().emitError(&E.Call,
                              "The driver does not say where the device's clock "
                              "is, in kgpu.device.clock");
     return UndefValue::get(Pointer);
   }
-  const auto GetWord = [Place](unsigned N) {
-    return mdconst::extract<ConstantInt>(Place->getOperand(0)->getOperand(N))
+  const auto GetWord = [Metadata](unsigned N) {
+    return mdconst::extract<ConstantInt>(Metadata->getOperand(0)->getOperand(N))
         ->getZExtValue();
   };
   const DataLayout &DL = M.getDataLayout();
@@ -34,14 +39,14 @@ static Value *getDeviceClock(ExpandedCall &E) {
                           Pointer);
 }
 
-/// One for the device, in memory. One lane reads it for all, so that they
-/// agree.
+/// A single lane loads the clock, so that all lanes get the same value.
 static Value *readDeviceClock(ExpandedCall &E) {
   IRBuilder<> &B = E.B;
   Type *Clock = B.getInt64Ty();
-  SharedWords Shared(E, 2);
-  E.runWhere(E.call(Intrinsic::kgpu_getone), [&] {
-    Value *Time = B.CreateLoad(Clock, getDeviceClock(E), /*isVolatile=*/true);
+  UniformWords Shared(E, 2);
+  E.emitIf(E.call(Intrinsic::kgpu_getone), [&] {
+    Value *Time =
+        B.CreateLoad(Clock, getDeviceClockAddress(E), /*isVolatile=*/true);
     const SmallVector<Value *, 2> Words = E.split(Time);
     for (unsigned N = 0; N != Words.size(); ++N)
       Shared.write(N, Words[N]);
@@ -51,7 +56,7 @@ static Value *readDeviceClock(ExpandedCall &E) {
   return E.join(Words, E.B.getInt64Ty());
 }
 
-/// Shaders may take the lower word alone.
+/// Shaders may only need the low word.
 static Value *toResult(ExpandedCall &E, Value *Time) {
   Type *T = E.Call.getType();
   IRBuilder<> &B = E.B;

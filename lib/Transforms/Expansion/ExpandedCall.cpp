@@ -1,4 +1,4 @@
-//===- ExpandedCall.cpp - One call that becomes simpler code --------------===//
+//===- ExpandedCall.cpp - Lower an intrinsic call to simpler code ---------===//
 
 #include "Transforms/Expansion/ExpandedCall.h"
 #include "IR/AddressSpaces.h"
@@ -7,14 +7,14 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-void ExpandedCall::runWhere(Value *Condition, function_ref<void()> Build) {
+void ExpandedCall::emitIf(Value *Condition, function_ref<void()> Build) {
   B.SetInsertPoint(
       SplitBlockAndInsertIfThen(Condition, &Call, /*Unreachable=*/false));
   Build();
   B.SetInsertPoint(&Call);
 }
 
-SharedWords::SharedWords(ExpandedCall &E, unsigned Count) : E(E) {
+UniformWords::UniformWords(ExpandedCall &E, unsigned Count) : E(E) {
   enum { UniformRegisters = 2 };
   IRBuilder<> &B = E.B;
   for (unsigned N = 0; N != Count; ++N)
@@ -24,19 +24,19 @@ SharedWords::SharedWords(ExpandedCall &E, unsigned Count) : E(E) {
                PointerType::get(B.getInt32Ty(), UNIFORM_REGISTER_ADDR_SPACE)));
 }
 
-void SharedWords::write(unsigned N, Value *Word) {
+void UniformWords::write(unsigned N, Value *Word) {
   E.call(Intrinsic::kgpu_iwrite_temp_regs,
          {Registers[N], Word, E.B.getInt32(0), E.B.getInt32(1)},
          {Registers[N]->getType(), Word->getType()});
 }
 
-void SharedWords::finish() {
+void UniformWords::finish() {
   enum { LocalFence = 1, SubGroupScope = 5 };
   E.call(Intrinsic::kgpu_sub_group_barrier,
          {E.B.getInt32(LocalFence), E.B.getInt32(SubGroupScope)});
 }
 
-Value *SharedWords::read(unsigned N) {
+Value *UniformWords::read(unsigned N) {
   return E.call(Intrinsic::kgpu_iread_temp_regs,
                 {Registers[N], E.B.getInt32(0), E.B.getInt32(1)},
                 {E.B.getInt32Ty(), Registers[N]->getType()});

@@ -1,7 +1,7 @@
-//===- ExpandedCall.h - One call that becomes simpler code ------*- C++ -*-===//
+//===- ExpandedCall.h - Lower an intrinsic call to simpler code -----------===//
 //
-// A lowering builds the value of one call in front of it. The families of calls
-// each have a file, and a table that says which lowering takes which intrinsic.
+// A lowering emits the replacement of a call before it. Each family of
+// intrinsics has a file with a table of its lowerings.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,14 +16,14 @@
 namespace llvm {
 namespace KGPU {
 
+/// The call to lower, with functions that emit code before it.
 class ExpandedCall {
 public:
   ExpandedCall(CallInst &Call, bool HasUniformIndex)
       : Call(Call), HasUniformIndex(HasUniformIndex), B(&Call) {}
 
   CallInst &Call;
-  /// Whether the lanes of a wave agree about argument 1. Only rows that ask for
-  /// it know.
+  /// Whether argument 1 is uniform. Only valid for rows with NeedsUniformity.
   const bool HasUniformIndex;
   IRBuilder<> B;
 
@@ -34,28 +34,28 @@ public:
                  ArrayRef<Type *> Types = None) {
     return B.CreateCall(getDeclaration(getModule(), Id, Types), Arguments);
   }
-  /// Lets only the lanes with \p Condition run what \p Build emits. The others
-  /// wait behind it.
-  void runWhere(Value *Condition, function_ref<void()> Build);
+  /// Emits the code of \p Build to a block that only the lanes with
+  /// \p Condition execute. The lanes reconverge after it.
+  void emitIf(Value *Condition, function_ref<void()> Build);
 
-  /// \p V as whole 32-bit words, of a vector element by element; what is
-  /// shorter stays one short integer if \p KeepHalves and it has 16 bits.
+  /// Splits each element of \p V into words of 32 bits. With \p KeepHalves,
+  /// 16-bit elements remain 16-bit integers.
   SmallVector<Value *, 2> split(Value *V, bool KeepHalves = false) {
     return splitIntoWords(B, V, KeepHalves);
   }
-  /// The value of type \p T that split() made \p Words of.
+  /// Rebuilds a value of type \p T from the result of split().
   Value *join(ArrayRef<Value *> Words, Type *T) {
     return joinWords(B, Words, T);
   }
 };
 
-/// Words that all lanes share and that any of them may write: lanes that are
-/// switched off see them afterwards, too. Zeros at first.
-class SharedWords {
+/// Words in uniform registers, which any active lane can write. All lanes can
+/// read them afterwards, also those that were inactive. The initial value is 0.
+class UniformWords {
 public:
-  SharedWords(ExpandedCall &E, unsigned Count);
+  UniformWords(ExpandedCall &E, unsigned Count);
   void write(unsigned N, Value *Word);
-  /// Waits for what the lanes before have written.
+  /// Waits for the writes. Has to be called before the first read.
   void finish();
   Value *read(unsigned N);
 
@@ -64,25 +64,26 @@ private:
   SmallVector<Value *, 4> Registers;
 };
 
-/// Returns the value that replaces the call.
+/// Emits the replacement of the call, and returns its value.
 using Lowering = Value *(*)(ExpandedCall &);
 
-/// Selection takes the others' calls as they are.
+/// The programs in which a row lowers calls. Instruction selection handles the
+/// remaining calls.
 enum class LoweredIn {
   All,
   Kernels,
   Shaders,
-  Vectors ///< calls with a vector as result, in all programs
+  Vectors ///< Calls with a vector result, in all programs.
 };
 
 struct LoweringRow {
   unsigned Intrinsic;
   Lowering Lower;
   LoweredIn Programs = LoweredIn::All;
-  bool AsksForIndex = false;
+  bool NeedsUniformity = false; ///< The lowering reads HasUniformIndex.
 };
 
-/// What the first active lane has in \p V.
+/// Returns the value of \p V in the first active lane.
 Value *broadcastFirst(ExpandedCall &E, Value *V);
 
 ArrayRef<LoweringRow> getSubGroupQueryLowerings();
@@ -99,8 +100,8 @@ ArrayRef<LoweringRow> getResourceAddressLowerings();
 ArrayRef<LoweringRow> getPackedGroupLowerings();
 ArrayRef<LoweringRow> getBufferSampleLowerings();
 
-/// Gives the variables in uniform registers to selection, which knows them as
-/// registers that each function asks for.
+/// Replaces global variables in uniform registers with registers that each
+/// function allocates.
 bool lowerUniformVariables(Module &M);
 
 } // namespace KGPU

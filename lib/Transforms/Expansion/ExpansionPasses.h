@@ -1,4 +1,4 @@
-//===- ExpansionPasses.h - What becomes simpler operations ------*- C++ -*-===//
+//===- ExpansionPasses.h - Passes that expand unsupported operations ------===//
 
 #ifndef KCLC_TRANSFORMS_EXPANSION_EXPANSIONPASSES_H
 #define KCLC_TRANSFORMS_EXPANSION_EXPANSIONPASSES_H
@@ -7,21 +7,21 @@ namespace llvm {
 class FunctionPass;
 class ModulePass;
 
-/// Lets samples that ask for it note in memory which parts of a texture they
-/// touch. They return nothing else: whatever removes unread results has to run
-/// behind it.
+/// Lowers texture samples that request feedback: they set bits in memory for
+/// the parts of the texture that they need. Has to run before DCE, since these
+/// samples have no used result.
 FunctionPass *createSampleFeedbackPass();
 
-/// Turns numbers of double precision into the integers of their bits, and what
-/// is done to them into calls of the built-in library.
+/// Lowers double-precision values to integers, and operations on them to calls
+/// of the built-in library.
 ModulePass *createSoftFloat64ConversionPass();
 
-/// Selection knows bit fields of words, sub-group arithmetic of 16 bits and
-/// more, and dot products as far as the chip computes them. This pass makes
-/// the others out of them.
+/// Expands calls of integer intrinsics for types that have no instruction, and
+/// dot products that the chip doesn't support.
 FunctionPass *createIntegerExpansionPass();
 
-/// Leaves short copies and fills of known length to selection.
+/// Expands memcpy, memmove and memset to loops, except for short constant
+/// lengths.
 FunctionPass *createMemoryLoopsPass();
 
 } // namespace llvm

@@ -1,7 +1,8 @@
-//===- FloatFunctions.cpp - Functions without an instruction --------------===//
+//===- FloatFunctions.cpp - Expand hyperbolic and inverse functions -------===//
 //
-// Hyperbolic functions come from powers of two, inverse ones of angles from
-// polynomials. Their calls take single numbers.
+// Expands floating-point functions that have no instruction: hyperbolic
+// functions to exp2, inverse trigonometric functions to polynomials, and the
+// flush of denormal halves to integer operations. All operands are scalars.
 //
 //===----------------------------------------------------------------------===//
 
@@ -11,7 +12,7 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 namespace {
-/// Arithmetic in the type of one value.
+/// Emits arithmetic on values of type \p T.
 struct Arithmetic {
   Arithmetic(ExpandedCall &E, Type *T) : E(E), B(E.B), T(T) {}
 
@@ -25,15 +26,15 @@ struct Arithmetic {
   Value *negate(Value *X) {
     return call(Intrinsic::kgpu_absneg, {X, B.getInt32(1)});
   }
-  /// From the highest power down.
-  Value *polynomial(Value *X, ArrayRef<double> Factors) {
-    Value *Sum = number(Factors.front());
-    for (double F : Factors.drop_front())
+  /// Horner's method; \p Coefficients begins with that of the highest power.
+  Value *polynomial(Value *X, ArrayRef<double> Coefficients) {
+    Value *Sum = number(Coefficients.front());
+    for (double F : Coefficients.drop_front())
       Sum = B.CreateFAdd(B.CreateFMul(Sum, X), number(F));
     return Sum;
   }
-  /// The angle whose cosine is \p X, from 0 to 1.
-  Value *angle(Value *X) {
+  /// The arc cosine of \p X, which has to be between 0 and 1.
+  Value *arcCosine(Value *X) {
     Value *Root = B.CreateUnaryIntrinsic(Intrinsic::sqrt,
                                          B.CreateFAdd(number(1), negate(X)));
     return B.CreateFMul(
@@ -65,7 +66,7 @@ template <unsigned Id> static Value *lowerHyperbolic(ExpandedCall &E) {
   if (Id == Intrinsic::kgpu_hcos)
     return B.CreateFMul(B.CreateFAdd(Up, Down), A.number(0.5));
   Value *Inverse = A.call(Intrinsic::kgpu_rcp, B.CreateFAdd(Up, Down));
-  // The sum may be infinite.
+  // For large operands the sum is infinite, and the result -1 or 1.
   Value *Limit = B.CreateSelect(B.CreateFCmpOLT(X, A.number(0)), A.number(-1),
                                 A.number(1));
   return B.CreateSelect(B.CreateFCmpOEQ(Inverse, A.number(0)), Limit,
@@ -75,23 +76,24 @@ template <unsigned Id> static Value *lowerHyperbolic(ExpandedCall &E) {
 static Value *lowerArcCosine(ExpandedCall &E) {
   Value *X = E.arg(0);
   Arithmetic A(E, X->getType());
-  Value *Angle = A.angle(A.absolute(X));
+  Value *Angle = A.arcCosine(A.absolute(X));
   return E.B.CreateSelect(E.B.CreateFCmpOGE(X, A.number(0)), Angle,
                           E.B.CreateFSub(A.number(Pi), Angle));
 }
 
-/// In single precision. Tiny angles are their own sines.
+/// Computes in single precision, also for halves. The result for tiny operands
+/// is the operand.
 static Value *lowerArcSine(ExpandedCall &E) {
   IRBuilder<> &B = E.B;
   Value *X = E.arg(0), *Full = B.CreateFPExt(X, B.getFloatTy());
   Arithmetic A(E, B.getFloatTy());
-  Value *Size = A.absolute(Full);
-  Value *Angle = B.CreateFSub(A.number(HalfPi), A.angle(Size));
+  Value *Magnitude = A.absolute(Full);
+  Value *Angle = B.CreateFSub(A.number(HalfPi), A.arcCosine(Magnitude));
   Value *Signed = B.CreateSelect(B.CreateFCmpOGE(Full, A.number(0)), Angle,
                                  A.negate(Angle));
   const double Tiny =
       X->getType()->isHalfTy() ? 0.039372533559799194 : 2.2737367544323206e-13;
-  return B.CreateSelect(B.CreateFCmpOLE(Size, A.number(Tiny)), X,
+  return B.CreateSelect(B.CreateFCmpOLE(Magnitude, A.number(Tiny)), X,
                         B.CreateFPTrunc(Signed, X->getType()));
 }
 
@@ -99,25 +101,26 @@ static Value *lowerArcTangent(ExpandedCall &E) {
   IRBuilder<> &B = E.B;
   Value *X = E.arg(0);
   Arithmetic A(E, X->getType());
-  Value *Size = A.absolute(X), *One = A.number(1);
-  Value *Z = B.CreateFMul(
-      A.call(Intrinsic::kgpu_min, {One, Size}),
-      A.call(Intrinsic::kgpu_rcp, A.call(Intrinsic::kgpu_max, {One, Size})));
+  Value *Magnitude = A.absolute(X), *One = A.number(1);
+  Value *Z =
+      B.CreateFMul(A.call(Intrinsic::kgpu_min, {One, Magnitude}),
+                   A.call(Intrinsic::kgpu_rcp,
+                          A.call(Intrinsic::kgpu_max, {One, Magnitude})));
   Value *Angle =
       B.CreateFMul(A.polynomial(B.CreateFMul(Z, Z),
                                 {-0.013480469584465027, 0.05747731402516365,
                                  -0.121239073574543, 0.19563592970371246,
                                  -0.33299461007118225, 0.9999956488609314}),
                    Z);
-  Angle = B.CreateSelect(B.CreateFCmpOGT(Size, One),
+  Angle = B.CreateSelect(B.CreateFCmpOGT(Magnitude, One),
                          B.CreateFSub(A.number(HalfPi), Angle), Angle);
   Angle =
       B.CreateSelect(B.CreateFCmpOLT(X, A.number(0)), A.negate(Angle), Angle);
   return B.CreateSelect(B.CreateFCmpUNO(X, X), X, Angle);
 }
 
-/// By the bits: a product with one, which does it where denormals don't count,
-/// is folded.
+/// Tests the exponent. A multiplication by 1 would flush denormals, too, but is
+/// folded.
 static Value *lowerFlush(ExpandedCall &E) {
   IRBuilder<> &B = E.B;
   constexpr uint16_t Exponent = 0x7C00, Sign = 0x8000;

@@ -1,8 +1,9 @@
-//===- GlobalAccesses.cpp - Accesses at a distance from an address --------===//
+//===- GlobalAccesses.cpp - Lower global accesses to loads and stores -----===//
 //
-// A driver may hand over the form that the hardware has, with any address and
-// any vector. As plain memory accesses they take part in all that follows;
-// where the hardware's form pays, they get it back.
+// Drivers can emit global accesses in the form of the hardware's instructions,
+// with a base, an index and constants, but for any address and vector type. As
+// plain loads and stores, other passes can optimise them. Instruction selection
+// uses the addressing modes again where that is profitable.
 //
 //===----------------------------------------------------------------------===//
 
@@ -12,24 +13,26 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Where an access of \p Data starts. Its operands from \p Base on are the
-/// address, the index, and two constants.
-static Value *getPlace(ExpandedCall &E, unsigned Base, Type *Data) {
+/// The address of an access of type \p Data. The arguments from \p Base on are
+/// a pointer, an index and two constants, whose meaning depends on the chip:
+/// the offset is index + constant in bytes, or index * constant + component in
+/// elements.
+static Value *getAddress(ExpandedCall &E, unsigned Base, Type *Data) {
   IRBuilder<> &B = E.B;
   Value *Address = E.arg(Base), *Index = E.arg(Base + 1),
         *Constant = E.arg(Base + 2), *Component = E.arg(Base + 3);
   const unsigned Space = Address->getType()->getPointerAddressSpace();
   Type *Unit = Address->getType()->getPointerElementType()->getScalarType();
-  Value *Distance;
+  Value *Offset;
   if (getTargetFeatureFlag(KF_VEC_CONST_BASE)) {
     Unit = B.getInt8Ty();
-    Distance = B.CreateAdd(Index, Constant);
+    Offset = B.CreateAdd(Index, Constant);
   } else {
-    Distance = B.CreateAdd(B.CreateMul(Index, Constant), Component);
+    Offset = B.CreateAdd(B.CreateMul(Index, Constant), Component);
   }
   return B.CreateBitCast(
       B.CreateGEP(Unit, B.CreateBitCast(Address, Unit->getPointerTo(Space)),
-                  Distance),
+                  Offset),
       Data->getPointerTo(Space));
 }
 
@@ -40,7 +43,7 @@ static Align getAlign(Type *Data) {
 static Value *load(ExpandedCall &E) {
   Type *Data = E.Call.getType();
   LoadInst *Load =
-      E.B.CreateAlignedLoad(Data, getPlace(E, 0, Data), getAlign(Data));
+      E.B.CreateAlignedLoad(Data, getAddress(E, 0, Data), getAlign(Data));
   Load->copyMetadata(E.Call);
   return Load;
 }
@@ -48,10 +51,11 @@ static Value *load(ExpandedCall &E) {
 static Value *store(ExpandedCall &E) {
   Value *Data = E.arg(0);
   Type *T = Data->getType();
-  return E.B.CreateAlignedStore(Data, getPlace(E, 1, T), getAlign(T));
+  return E.B.CreateAlignedStore(Data, getAddress(E, 1, T), getAlign(T));
 }
 
-/// Floats that are half numbers in memory. The offset counts them all together.
+/// Converts floats to half and stores them. The offset is in units of the whole
+/// vector.
 static Value *storeHalves(ExpandedCall &E) {
   IRBuilder<> &B = E.B;
   Value *Data = E.arg(0), *Address = E.arg(2);

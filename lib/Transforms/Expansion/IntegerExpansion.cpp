@@ -1,4 +1,13 @@
-//===- IntegerExpansion.cpp - Integers that instructions lack -------------===//
+//===- IntegerExpansion.cpp - Expand unsupported integer operations -------===//
+//
+// Expands calls of integer intrinsics that the chip has no instruction for:
+//
+//   bit fields of 64 bits and of less than 32
+//   8-bit operations, in registers of 16 bits
+//   dot products of four bytes with other signs or saturation
+//   multiply-adds, to a multiplication and an addition
+//
+//===----------------------------------------------------------------------===//
 
 #include "Chip/TargetFeatures.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
@@ -22,12 +31,12 @@ public:
   bool runOnFunction(Function &F) override;
 };
 
-/// Builds what replaces one call, in front of it.
+/// Emits the replacement of a call before it.
 class Expansion {
 public:
   explicit Expansion(CallInst &Call) : Call(Call), B(&Call) {}
 
-  /// Null if the call stays.
+  /// Returns null if the call doesn't need expansion.
   Value *expand();
 
 private:
@@ -42,16 +51,16 @@ private:
   }
 
   Value *insertField();
-  Value *insertShortField();
+  Value *insertNarrowField();
   Value *extractField(bool Signed);
-  Value *computeInUpperBytes(bool Raise);
+  Value *computeInUpperByte(bool ShiftOperands);
   Value *countSignBits();
   Value *countLeadingZeros();
-  Value *computeWider(unsigned Width, bool Signed);
-  Value *computeByte();
-  Value *multiplyBytes();
-  Value *splitSignedFactor(unsigned Mode);
-  Value *multiplyAndAdd(bool Signed);
+  Value *widen(unsigned Width, bool Signed);
+  Value *expandByte();
+  Value *expandDotProduct();
+  Value *expandSignedY(unsigned Mode);
+  Value *expandMultiplyAdd(bool Signed);
 
   CallInst &Call;
   IRBuilder<> B;
@@ -60,14 +69,14 @@ private:
 } // namespace
 
 //===----------------------------------------------------------------------===//
-// Bit fields that are no words
+// Bit fields of 64 bits and of less than 32
 //===----------------------------------------------------------------------===//
 
 Value *Expansion::insertField() {
   Type *T = Call.getType();
   Constant *Ones = Constant::getAllOnesValue(T);
+  // The offset of an empty field may be 64.
   Value *Width = arg(0), *Offset = B.CreateAnd(arg(1), 63);
-  // An empty field may start behind the last bit.
   Value *Field = B.CreateNot(B.CreateShl(Ones, Width));
   Value *Mask = B.CreateSelect(B.CreateICmpEQ(Width, ConstantInt::get(T, 64)),
                                Ones, B.CreateShl(Field, Offset));
@@ -75,8 +84,9 @@ Value *Expansion::insertField() {
                     B.CreateAnd(arg(3), B.CreateNot(Mask)));
 }
 
-/// The instruction masks words. A shorter field leaves their upper bits alone.
-Value *Expansion::insertShortField() {
+/// The 32-bit instruction only changes the bits of the field, which are all in
+/// the narrower type.
+Value *Expansion::insertNarrowField() {
   Type *Word = Call.getType()->getWithNewBitWidth(32);
   SmallVector<Value *, 4> Words;
   for (Value *V : Call.args())
@@ -95,17 +105,18 @@ Value *Expansion::extractField(bool Signed) {
 }
 
 //===----------------------------------------------------------------------===//
-// Single bytes, in registers of 16 bits
+// 8-bit operations, in registers of 16 bits
 //===----------------------------------------------------------------------===//
 
-/// The limits that the hardware knows, and the bits that it takes for the first
-/// ones, are those of the upper byte.
-Value *Expansion::computeInUpperBytes(bool Raise) {
+/// Uses the upper byte of a 16-bit operation, which saturates at the same
+/// limits as 8 bits. Bit reversal moves the byte there by itself, without
+/// \p ShiftOperands.
+Value *Expansion::computeInUpperByte(bool ShiftOperands) {
   Type *T = Call.getType(), *Wide = T->getWithNewBitWidth(16);
   SmallVector<Value *, 2> Operands;
   for (Value *V : Call.args()) {
     Value *Byte = B.CreateZExt(V, Wide);
-    Operands.push_back(Raise ? B.CreateShl(Byte, 8) : Byte);
+    Operands.push_back(ShiftOperands ? B.CreateShl(Byte, 8) : Byte);
   }
   return B.CreateTrunc(
       B.CreateLShr(call(getIntrinsicID(Call), Operands, Wide), 8), T);
@@ -117,14 +128,15 @@ Value *Expansion::countSignBits() {
   return B.CreateTrunc(B.CreateSub(All, ConstantInt::get(Wide, 8)), T);
 }
 
-/// That of zero has all bits, however many there are.
+/// The result for 0 is all ones at any width.
 Value *Expansion::countLeadingZeros() {
   Type *T = Call.getType(), *Wide = T->getWithNewBitWidth(16);
   Value *Upper = B.CreateShl(B.CreateZExt(arg(0), Wide), 8);
   return B.CreateTrunc(call(Intrinsic::kgpu_clz, Upper, Wide), T);
 }
 
-Value *Expansion::computeWider(unsigned Width, bool Signed) {
+/// Computes in integers of \p Width bits.
+Value *Expansion::widen(unsigned Width, bool Signed) {
   Type *T = Call.getType(), *Wide = T->getWithNewBitWidth(Width);
   SmallVector<Value *, 4> Operands;
   for (Value *V : Call.args())
@@ -133,16 +145,17 @@ Value *Expansion::computeWider(unsigned Width, bool Signed) {
   return B.CreateTrunc(call(getIntrinsicID(Call), Operands, Wide), T);
 }
 
-/// Null if the register's other bits do no harm.
-Value *Expansion::computeByte() {
+/// Returns null if the 16-bit instruction is correct whatever the upper byte
+/// contains.
+Value *Expansion::expandByte() {
   switch (getIntrinsicID(Call)) {
   case Intrinsic::kgpu_bfrev:
-    return computeInUpperBytes(/*Raise=*/false);
+    return computeInUpperByte(/*ShiftOperands=*/false);
   case Intrinsic::kgpu_iadd_sat:
   case Intrinsic::kgpu_isub_sat:
   case Intrinsic::kgpu_uadd_sat:
   case Intrinsic::kgpu_usub_sat:
-    return computeInUpperBytes(/*Raise=*/true);
+    return computeInUpperByte(/*ShiftOperands=*/true);
   case Intrinsic::kgpu_clz:
     return countLeadingZeros();
   case Intrinsic::kgpu_clzs:
@@ -152,18 +165,17 @@ Value *Expansion::computeByte() {
   case Intrinsic::kgpu_iselgt:
   case Intrinsic::kgpu_iselx:
   case Intrinsic::kgpu_isub_shr:
-    return computeWider(16, /*Signed=*/true);
+    return widen(16, /*Signed=*/true);
   case Intrinsic::kgpu_ctz:
   case Intrinsic::kgpu_sad:
   case Intrinsic::kgpu_uadd_shr:
   case Intrinsic::kgpu_usub_shr:
-    return computeWider(16, /*Signed=*/false);
+    return widen(16, /*Signed=*/false);
   case Intrinsic::kgpu_subgroup_reduce_int:
   case Intrinsic::kgpu_subgroup_inclusive_int:
   case Intrinsic::kgpu_subgroup_exclusive_int: {
     const auto Operation = cast<ConstantInt>(arg(0))->getZExtValue();
-    return computeWider(16,
-                        Operation == OpSignedMin || Operation == OpSignedMax);
+    return widen(16, Operation == OpSignedMin || Operation == OpSignedMax);
   }
   default:
     return nullptr;
@@ -174,49 +186,51 @@ Value *Expansion::computeByte() {
 // Dot products of four bytes
 //===----------------------------------------------------------------------===//
 
-/// A signed byte is its low seven bits less its highest one. No sum of four
-/// products leaves the range, so only the last step saturates.
-Value *Expansion::splitSignedFactor(unsigned Mode) {
-  const unsigned Part = Mode & ~(DotSignedY | DotSaturate | DotSubtract);
+/// Lowers signed bytes in Y to two products with unsigned ones: y = (y & 0x7F)
+/// - (y & 0x80). A sum of four products can't overflow, so that only the final
+/// addition saturates.
+Value *Expansion::expandSignedY(unsigned Mode) {
+  const unsigned ProductMode = Mode & ~(DotSignedY | DotSaturate | DotSubtract);
   Value *X = arg(1), *Zero = B.getInt32(0);
-  Value *Low = dot(Part, X, B.CreateAnd(arg(2), 0x7F7F7F7F), Zero);
+  Value *Low = dot(ProductMode, X, B.CreateAnd(arg(2), 0x7F7F7F7F), Zero);
   Value *Negated =
-      dot(Part | DotSubtract, X, B.CreateAnd(arg(2), 0x80808080), Low);
-  Value *From = arg(3), *Taken = Negated;
+      dot(ProductMode | DotSubtract, X, B.CreateAnd(arg(2), 0x80808080), Low);
+  Value *Minuend = arg(3), *Subtrahend = Negated;
   if (Mode & DotSubtract) {
-    From = B.CreateNeg(Negated);
-    Taken = arg(3);
+    Minuend = B.CreateNeg(Negated);
+    Subtrahend = arg(3);
   }
-  return Mode & DotSaturate
-             ? call(Intrinsic::kgpu_isub_sat, {From, Taken}, B.getInt32Ty())
-             : B.CreateSub(From, Taken);
+  return Mode & DotSaturate ? call(Intrinsic::kgpu_isub_sat,
+                                   {Minuend, Subtrahend}, B.getInt32Ty())
+                            : B.CreateSub(Minuend, Subtrahend);
 }
 
-/// Without signed factors, older chips saturate the sum as a signed number and
-/// newer ones as an unsigned number.
-Value *Expansion::multiplyBytes() {
+/// If both factors are unsigned, older chips saturate to the signed range and
+/// newer ones to the unsigned range. Expands the other case to a separate
+/// addition.
+Value *Expansion::expandDotProduct() {
   const unsigned Mode = cast<ConstantInt>(arg(0))->getZExtValue();
   if (Mode & DotSignedY)
     return getTargetFeatureFlag(KF_MIXED_SIGN_DOT) ? nullptr
-                                                   : splitSignedFactor(Mode);
+                                                   : expandSignedY(Mode);
   const bool SignedSum = Mode & DotSigned;
   if (!(Mode & DotSaturate) || Mode & DotSignedX ||
       SignedSum != getTargetFeatureFlag(KF_SIGNED_DOT_SATURATION))
     return nullptr;
   Value *Products = dot(Mode & ~DotSaturate, arg(1), arg(2), B.getInt32(0));
-  const auto Last =
+  const auto FinalAdd =
       Mode & DotSubtract
           ? (SignedSum ? Intrinsic::kgpu_isub_sat : Intrinsic::kgpu_usub_sat)
           : (SignedSum ? Intrinsic::kgpu_iadd_sat : Intrinsic::kgpu_uadd_sat);
-  return call(Last, {Products, arg(3)}, B.getInt32Ty());
+  return call(FinalAdd, {Products, arg(3)}, B.getInt32Ty());
 }
 
 //===----------------------------------------------------------------------===//
-// A product and a sum
+// Multiply-adds
 //===----------------------------------------------------------------------===//
 
-/// Two halves may have a whole product.
-Value *Expansion::multiplyAndAdd(bool Signed) {
+/// The product of 16-bit factors can have 32 bits.
+Value *Expansion::expandMultiplyAdd(bool Signed) {
   Type *T = Call.getType();
   Value *Product =
       T->isIntegerTy(32) && arg(0)->getType()->isIntegerTy(16)
@@ -235,39 +249,39 @@ Value *Expansion::multiplyAndAdd(bool Signed) {
 
 Value *Expansion::expand() {
   const unsigned Width = Call.getType()->getScalarSizeInBits();
-  if (Value *Byte = Width == 8 ? computeByte() : nullptr)
+  if (Value *Byte = Width == 8 ? expandByte() : nullptr)
     return Byte;
   switch (getIntrinsicID(Call)) {
-  // Only words have instructions for these.
+  // These only have instructions for 32 bits.
   case Intrinsic::kgpu_smad24:
-    return Width < 32 ? computeWider(32, /*Signed=*/true) : nullptr;
+    return Width < 32 ? widen(32, /*Signed=*/true) : nullptr;
   case Intrinsic::kgpu_mmadsh:
   case Intrinsic::kgpu_umad24:
   case Intrinsic::kgpu_umad32:
   case Intrinsic::kgpu_umadsh:
-    return Width < 32 ? computeWider(32, /*Signed=*/false) : nullptr;
+    return Width < 32 ? widen(32, /*Signed=*/false) : nullptr;
   case Intrinsic::kgpu_bfi:
     if (Width == 64)
       return insertField();
-    return Width < 32 ? insertShortField() : nullptr;
+    return Width < 32 ? insertNarrowField() : nullptr;
   case Intrinsic::kgpu_ibfe:
     return Width == 64 ? extractField(/*Signed=*/true) : nullptr;
   case Intrinsic::kgpu_ubfe:
     return Width == 64 ? extractField(/*Signed=*/false) : nullptr;
   case Intrinsic::kgpu_dot_product_acc:
-    return multiplyBytes();
+    return expandDotProduct();
   case Intrinsic::kgpu_dp_imad:
-    return multiplyAndAdd(/*Signed=*/true);
+    return expandMultiplyAdd(/*Signed=*/true);
   case Intrinsic::kgpu_dp_umad:
-    return multiplyAndAdd(/*Signed=*/false);
+    return expandMultiplyAdd(/*Signed=*/false);
   default:
     return nullptr;
   }
 }
 
 char IntegerExpansion::ID;
-INITIALIZE_PASS(IntegerExpansion, "kgpu-integer-expansion", "Integer expansion",
-                false, false)
+INITIALIZE_PASS(IntegerExpansion, "kgpu-integer-expansion",
+                "Expand unsupported integer operations", false, false)
 
 FunctionPass *llvm::createIntegerExpansionPass() {
   return new IntegerExpansion;
@@ -276,7 +290,7 @@ FunctionPass *llvm::createIntegerExpansionPass() {
 bool IntegerExpansion::runOnFunction(Function &F) {
   bool Changed = false;
   for (Instruction &I : make_early_inc_range(instructions(F))) {
-    // What replaces one call may end with another.
+    // The replacement may be a call that needs expansion, too.
     auto *Call = dyn_cast<CallInst>(&I);
     while (Value *New = Call ? Expansion(*Call).expand() : nullptr) {
       Call->replaceAllUsesWith(New);

@@ -1,7 +1,8 @@
-//===- Matrices.cpp - Matrices that the lanes of a wave share -------------===//
+//===- Matrices.cpp - Lower cooperative matrices --------------------------===//
 //
-// Each lane has some elements of a matrix, in a vector. The driver brings the
-// routines that multiply: their names say for which elements and GPUs.
+// The lanes of a wave share a matrix: each lane has some of its elements, in a
+// vector. Multiplications become calls of routines that the driver provides.
+// Their names contain the element types and features of the GPU.
 //
 //===----------------------------------------------------------------------===//
 
@@ -27,7 +28,7 @@ static uint64_t getNumber(const CallInst &Call, unsigned Argument) {
 
 namespace {
 
-/// What a call says about the vector in it.
+/// The type and size of a matrix, from a call that annotates its vector.
 struct Annotation {
   enum { Attributes, Rows, Columns, Elements };
   enum Component { F16, F32, F64, S8, S16, S32, S64, U8, U16, U32, U64 };
@@ -48,7 +49,7 @@ struct Annotation {
   }
 
   Component Kind;
-  uint64_t Size; ///< in this lane
+  uint64_t Size; ///< The number of elements in each lane.
   Value *Vector;
 };
 
@@ -56,19 +57,20 @@ class MatrixLowering {
 public:
   explicit MatrixLowering(Module &M) : M(M) {}
 
-  /// Calls the routine that multiplies, for a shader that others work with.
+  /// Lowers a multiply-add to a call of the driver's routine.
   void multiply(CallInst &Call);
 
 private:
-  void prepare(Function &F);
+  void initialize(Function &F);
   CallInst *callRoutine(IRBuilder<> &B, const Twine &Name, Type *Result,
                         ArrayRef<Value *> Arguments);
   std::string getRoutine(const Annotation &A, const Annotation &B,
                          uint64_t Flags) const;
 
   Module &M;
-  bool IsPrepared = false;
-  /// Whether the waves of a group share parts of the matrices in local memory.
+  bool IsInitialized = false;
+  /// Whether the waves of a work-group exchange parts of the matrices through
+  /// local memory.
   bool UsesLocalMemory = false;
 };
 
@@ -78,18 +80,18 @@ private:
 // Vectors
 //===----------------------------------------------------------------------===//
 
-/// The first \p Size elements, and undefined ones if there are fewer.
+/// Truncates \p Vector to \p Size elements, or extends it by undefined ones.
 static Value *resize(IRBuilder<> &B, Value *Vector, unsigned Size) {
-  const unsigned Given =
+  const unsigned NumElements =
       cast<FixedVectorType>(Vector->getType())->getNumElements();
-  SmallVector<int, 32> Places(Size, UndefMaskElem);
-  for (unsigned N = 0; N != std::min(Given, Size); ++N)
-    Places[N] = N;
-  return Given == Size ? Vector : B.CreateShuffleVector(Vector, Places);
+  SmallVector<int, 32> Indices(Size, UndefMaskElem);
+  for (unsigned N = 0; N != std::min(NumElements, Size); ++N)
+    Indices[N] = N;
+  return NumElements == Size ? Vector : B.CreateShuffleVector(Vector, Indices);
 }
 
-/// The same bits in elements of type \p T.
-static Value *cutInto(IRBuilder<> &B, Value *Vector, Type *T) {
+/// Bitcasts \p Vector to elements of type \p T.
+static Value *castElements(IRBuilder<> &B, Value *Vector, Type *T) {
   const unsigned Bits = Vector->getType()->getPrimitiveSizeInBits();
   return B.CreateBitCast(
       Vector, FixedVectorType::get(T, Bits / T->getPrimitiveSizeInBits()));
@@ -104,7 +106,7 @@ static Value *extend(IRBuilder<> &B, Value *Vector, Type *T, bool IsSigned) {
 }
 
 //===----------------------------------------------------------------------===//
-// Products
+// Multiply-adds
 //===----------------------------------------------------------------------===//
 
 CallInst *MatrixLowering::callRoutine(IRBuilder<> &B, const Twine &Name,
@@ -118,13 +120,15 @@ CallInst *MatrixLowering::callRoutine(IRBuilder<> &B, const Twine &Name,
                       Arguments);
 }
 
-/// Four waves fill local memory for each other, unless the shader needs it.
-void MatrixLowering::prepare(Function &F) {
-  constexpr uint64_t MostUsed = 16384, Shared = 32768;
-  constexpr unsigned LeastWaves = 4;
-  if (IsPrepared)
+/// Calls the driver's initialisation once per module. The routines use local
+/// memory if a work-group has at least four waves, and the shader needs little
+/// of it.
+void MatrixLowering::initialize(Function &F) {
+  constexpr uint64_t MaxUsed = 16384, Reserved = 32768;
+  constexpr unsigned MinWaves = 4;
+  if (IsInitialized)
     return;
-  IsPrepared = true;
+  IsInitialized = true;
   NamedMDNode *Use = M.getNamedMetadata(Mark::LocalScratch);
   const auto *Used =
       Use ? mdconst::dyn_extract<ConstantInt>(Use->getOperand(0)->getOperand(0))
@@ -134,15 +138,14 @@ void MatrixLowering::prepare(Function &F) {
     if (const Optional<unsigned> Size = getRequiredGroupSize(Other))
       Items = Size;
   UsesLocalMemory =
-      (!Use || (Used && Used->getZExtValue() <= MostUsed)) &&
-      Items.getValueOr(0) / getTargetFeatureValue(KV_SUBGROUP_SIZE) >=
-          LeastWaves;
+      (!Use || (Used && Used->getZExtValue() <= MaxUsed)) &&
+      Items.getValueOr(0) / getTargetFeatureValue(KV_SUBGROUP_SIZE) >= MinWaves;
   IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
   if (UsesLocalMemory) {
     Use = M.getOrInsertNamedMetadata(Mark::LocalScratch);
     Use->clearOperands();
     Use->addOperand(MDNode::get(M.getContext(),
-                                ConstantAsMetadata::get(B.getInt32(Shared))));
+                                ConstantAsMetadata::get(B.getInt32(Reserved))));
   }
   if (!M.getFunction("mm_init"))
     callRoutine(B, "mm_init", B.getVoidTy(),
@@ -176,48 +179,50 @@ static StringRef getOffsetRoutine(const Annotation &B) {
 }
 
 void MatrixLowering::multiply(CallInst &Call) {
-  enum { Flags, MatrixA, MatrixB, Sum, Place };
+  enum { Flags, MatrixA, MatrixB, Accumulator, Position };
   const auto GetMatrix = [&](unsigned N) {
     return Annotation(*cast<CallInst>(Call.getArgOperand(N)));
   };
   const Annotation A = GetMatrix(MatrixA), B = GetMatrix(MatrixB),
-                   C = GetMatrix(Sum);
-  // As many as a vector in registers has.
-  constexpr unsigned MostElements = 64;
-  const bool IsKnown =
+                   C = GetMatrix(Accumulator);
+  // The largest vector in registers.
+  constexpr unsigned MaxElements = 64;
+  const bool IsSupported =
       (B.isByte() || B.Kind == Annotation::F16 || B.Kind == Annotation::F32) &&
-      std::max({A.Size, B.Size, C.Size}) <= MostElements;
-  if (!IsKnown || !getTargetFeatureFlag(KF_COOP_MATRIX)) {
+      std::max({A.Size, B.Size, C.Size}) <= MaxElements;
+  if (!IsSupported || !getTargetFeatureFlag(KF_COOP_MATRIX)) {
     M.getContext().emitError(&Call, "The GPU cannot multiply such matrices");
     Call.replaceAllUsesWith(UndefValue::get(Call.getType()));
     return;
   }
   Function &F = *Call.getFunction();
-  prepare(F);
+  initialize(F);
   IRBuilder<> Builder(&Call);
   Type *Word = Builder.getInt32Ty(), *Float = Builder.getFloatTy();
-  // The routine adds to words in memory, as which all kinds of sums travel.
+  // The routine updates the accumulator in memory, as floats whatever its type
+  // is.
   Value *Words = resize(Builder, C.Vector, C.Size);
   if (!C.isFloat())
     Words = extend(Builder, Words, Word, C.isSigned());
-  Words = cutInto(Builder, Words, Float);
+  Words = castElements(Builder, Words, Float);
   Value *Memory = IRBuilder<>(&*F.getEntryBlock().getFirstInsertionPt())
                       .CreateAlloca(Words->getType());
   Builder.CreateStore(Words, Memory);
 
   const uint64_t Options = getNumber(Call, Flags);
-  const auto GetFactor = [&](const Annotation &Matrix, bool IsSigned) {
-    Value *Factor = resize(Builder, Matrix.Vector, Matrix.Size);
+  const auto GetOperand = [&](const Annotation &Matrix, bool IsSigned) {
+    Value *Operand = resize(Builder, Matrix.Vector, Matrix.Size);
     if (B.isByte())
-      Factor = extend(Builder, Factor, Builder.getInt8Ty(), IsSigned);
-    return cutInto(Builder, Factor, Word);
+      Operand = extend(Builder, Operand, Builder.getInt8Ty(), IsSigned);
+    return castElements(Builder, Operand, Word);
   };
-  Value *At = Call.getArgOperand(Place);
-  Value *Offset = callRoutine(Builder, getOffsetRoutine(B), Word,
-                              {At, Builder.getInt32(!UsesLocalMemory)});
-  SmallVector<Value *, 6> Arguments = {Memory, GetFactor(A, Options & SignedA),
-                                       GetFactor(B, Options & SignedB), Offset,
-                                       At};
+  Value *PositionArg = Call.getArgOperand(Position);
+  Value *Offset =
+      callRoutine(Builder, getOffsetRoutine(B), Word,
+                  {PositionArg, Builder.getInt32(!UsesLocalMemory)});
+  SmallVector<Value *, 6> Arguments = {Memory, GetOperand(A, Options & SignedA),
+                                       GetOperand(B, Options & SignedB), Offset,
+                                       PositionArg};
   if (B.isByte())
     Arguments.push_back(Builder.getInt32(bool(Options & Saturate)));
   callRoutine(Builder, getRoutine(A, B, Options), Builder.getVoidTy(),
@@ -226,9 +231,9 @@ void MatrixLowering::multiply(CallInst &Call) {
   Value *Result = Builder.CreateLoad(Words->getType(), Memory);
   auto *T = cast<FixedVectorType>(Call.getType());
   if (!C.isFloat())
-    Result = extend(Builder, cutInto(Builder, Result, Word),
+    Result = extend(Builder, castElements(Builder, Result, Word),
                     T->getElementType(), C.isSigned());
-  Result = resize(Builder, cutInto(Builder, Result, T->getElementType()),
+  Result = resize(Builder, castElements(Builder, Result, T->getElementType()),
                   T->getNumElements());
   Call.replaceAllUsesWith(Result);
 }

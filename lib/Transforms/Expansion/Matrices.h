@@ -1,4 +1,4 @@
-//===- Matrices.h - Matrices that the lanes of a wave share -----*- C++ -*-===//
+//===- Matrices.h - Lower cooperative matrices ------------------*- C++ -*-===//
 
 #ifndef KCLC_TRANSFORMS_EXPANSION_MATRICES_H
 #define KCLC_TRANSFORMS_EXPANSION_MATRICES_H
@@ -7,7 +7,8 @@ namespace llvm {
 class Module;
 namespace KGPU {
 
-/// Leaves vectors of them, and calls of the routines that multiply.
+/// Lowers matrices to vectors, and multiply-adds to calls of the driver's
+/// routines.
 bool lowerMatrices(Module &M);
 
 } // namespace KGPU

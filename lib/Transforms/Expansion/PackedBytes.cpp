@@ -1,41 +1,40 @@
-//===- PackedBytes.cpp - Four small numbers in a word ---------------------===//
+//===- PackedBytes.cpp - Expand operations on packed bytes ----------------===//
 
 #include "Transforms/Expansion/ExpandedCall.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Argument 0 says how the numbers are cut: not, as unsigned or as signed
-/// bytes.
+/// Argument 0 of a pack operation: whether it truncates its operands or clamps
+/// them to the range of a byte.
 enum PackMode { KeepLowBits, Unsigned, Signed };
 
-/// As an unsigned or a signed byte, as near as it gets.
-static Value *limit(ExpandedCall &E, Value *Number, uint64_t Mode) {
+/// Clamps \p Number to the range of an unsigned or signed byte.
+static Value *clampToByte(ExpandedCall &E, Value *Number, uint64_t Mode) {
   if (Mode == KeepLowBits)
     return Number;
   Type *T = Number->getType();
-  const int Least = Mode == Signed ? -128 : 0,
-            Most = Mode == Signed ? 127 : 255;
-  Number = E.call(Intrinsic::kgpu_imin,
-                  {Number, ConstantInt::getSigned(T, Most)}, T);
-  return E.call(Intrinsic::kgpu_imax,
-                {Number, ConstantInt::getSigned(T, Least)}, T);
+  const int Min = Mode == Signed ? -128 : 0, Max = Mode == Signed ? 127 : 255;
+  Number =
+      E.call(Intrinsic::kgpu_imin, {Number, ConstantInt::getSigned(T, Max)}, T);
+  return E.call(Intrinsic::kgpu_imax, {Number, ConstantInt::getSigned(T, Min)},
+                T);
 }
 
-/// The first number goes into the lowest byte. Halves of a word are joined at
-/// once, so the even numbers meet there, and the odd ones.
+/// The first operand becomes the lowest byte. One instruction concatenates two
+/// halves of a word, first the even operands and then the odd ones.
 static Value *lowerPack(ExpandedCall &E) {
   const uint64_t Mode = cast<ConstantInt>(E.arg(0))->getZExtValue();
   SmallVector<Value *, 4> Numbers;
   for (unsigned N = 1; N <= 4; ++N)
-    Numbers.push_back(limit(E, E.arg(N), Mode));
+    Numbers.push_back(clampToByte(E, E.arg(N), Mode));
   IRBuilder<> &B = E.B;
   Type *T = Numbers[0]->getType(), *Word = B.getInt32Ty();
-  const auto Join = [&](Value *High, Value *Low) {
+  const auto Concatenate = [&](Value *High, Value *Low) {
     return E.call(Intrinsic::kgpu_cat, {High, Low, B.getInt32(0)}, T);
   };
-  Value *Even = Join(Numbers[2], Numbers[0]),
-        *Odd = Join(Numbers[3], Numbers[1]);
+  Value *Even = Concatenate(Numbers[2], Numbers[0]),
+        *Odd = Concatenate(Numbers[3], Numbers[1]);
   constexpr uint32_t EvenBytes = 0x00FF00FF;
   Odd = E.call(Intrinsic::kgpu_shlm,
                {B.getInt32(8), Odd, B.getInt32(~EvenBytes)}, {Word, Word});
@@ -60,12 +59,12 @@ static Value *lowerUnpack(ExpandedCall &E) {
   return Numbers;
 }
 
-/// The sum of the differences between bytes. Where the first operand has none,
-/// they don't count. A sum that is too large stays at the end of the range.
+/// Adds the absolute differences of bytes to argument 2, except where the byte
+/// of the first operand is 0. The result saturates.
 static Value *lowerMaskedDifferences(ExpandedCall &E) {
   IRBuilder<> &B = E.B;
   Type *T = E.Call.getType();
-  constexpr unsigned SizeOfDifference = 3;
+  constexpr unsigned DifferenceMode = 3;
   Value *Sum = E.arg(2);
   const auto GetByte = [&](Value *V, unsigned N) {
     return B.CreateAnd(B.CreateLShr(V, 8 * N), 0xFF);
@@ -76,7 +75,7 @@ static Value *lowerMaskedDifferences(ExpandedCall &E) {
         B.CreateSelect(B.CreateIsNull(Reference), Constant::getNullValue(T),
                        GetByte(E.arg(1), N));
     Sum = E.call(Intrinsic::kgpu_sad,
-                 {Reference, Other, Sum, B.getInt32(SizeOfDifference)}, T);
+                 {Reference, Other, Sum, B.getInt32(DifferenceMode)}, T);
   }
   return B.CreateSelect(B.CreateICmpULT(Sum, E.arg(2)),
                         Constant::getAllOnesValue(T), Sum);

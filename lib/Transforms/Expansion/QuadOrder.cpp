@@ -1,8 +1,13 @@
-//===- QuadOrder.cpp - Work-items in squares ------------------------------===//
+//===- QuadOrder.cpp - Arrange the lanes of shaders in quads --------------===//
 //
-// Shaders may want each four lanes to be a square of work-items, so that they
-// can compare neighbours. The hardware counts along the rows; the lanes of two
-// rows trade their work-items.
+// Shaders can require that each four consecutive lanes form a quad, a square of
+// work-items, to compute derivatives. The hardware assigns work-items to lanes
+// row by row. This pass exchanges those of two adjacent rows:
+//
+//   lanes:   0 1 2 3   ->   0 1 4 5
+//            4 5 6 7        2 3 6 7
+//
+// The width and height of the work-group have to be even.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,42 +22,42 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-static bool asksForSquares(const Module &M) {
+static bool needsQuads(const Module &M) {
   const NamedMDNode *Mark = M.getNamedMetadata(Mark::WorkItemSquares);
   return Mark && Mark->getNumOperands() &&
          !mdconst::extract<ConstantInt>(Mark->getOperand(0)->getOperand(0))
               ->isZero();
 }
 
-/// The main function states the size for those that it calls, too.
-static bool hasEvenSides(const Module &M) {
+/// The main function has the required size for all functions that it calls.
+static bool hasEvenExtents(const Module &M) {
   const Function *Main = M.getFunction("main");
   const auto Extents = Main ? getRequiredGroupExtents(*Main) : None;
   return Extents && (*Extents)[0] % 2 == 0 && (*Extents)[1] % 2 == 0;
 }
 
 namespace {
-/// Where the work-item of this lane is in its group.
-struct Place {
+/// The position of this lane's work-item in its work-group.
+struct WorkItemPosition {
   Value *Ids[3], *Width, *Height;
 
-  explicit Place(IRBuilder<> &B) {
-    const auto Ask = [&](unsigned Query, unsigned Dimension) {
+  explicit WorkItemPosition(IRBuilder<> &B) {
+    const auto Call = [&](unsigned Query, unsigned Dimension) {
       return B.CreateCall(
           getDeclaration(B.GetInsertBlock()->getModule(), Query),
           B.getInt32(Dimension));
     };
-    Width = Ask(Intrinsic::opencl_get_local_size, 0);
-    Height = Ask(Intrinsic::opencl_get_local_size, 1);
-    Value *X = Ask(Intrinsic::opencl_get_local_id, 0),
-          *Y = Ask(Intrinsic::opencl_get_local_id, 1);
-    // In its pair of rows.
+    Width = Call(Intrinsic::opencl_get_local_size, 0);
+    Height = Call(Intrinsic::opencl_get_local_size, 1);
+    Value *X = Call(Intrinsic::opencl_get_local_id, 0),
+          *Y = Call(Intrinsic::opencl_get_local_id, 1);
+    // The index of the lane in its pair of rows.
     Value *Lane = B.CreateAdd(B.CreateMul(B.CreateAnd(Y, 1), Width), X);
     Ids[0] =
         B.CreateOr(B.CreateShl(B.CreateLShr(Lane, 2), 1), B.CreateAnd(X, 1));
     Ids[1] =
         B.CreateOr(B.CreateAnd(Y, -2), B.CreateAnd(B.CreateLShr(Lane, 1), 1));
-    Ids[2] = Ask(Intrinsic::opencl_get_local_id, 2);
+    Ids[2] = Call(Intrinsic::opencl_get_local_id, 2);
   }
 
   Value *get(IRBuilder<> &B, Value *Dimension) const {
@@ -64,7 +69,7 @@ struct Place {
                        Ids[2]));
   }
 
-  Value *getNumber(IRBuilder<> &B) const {
+  Value *getLinearId(IRBuilder<> &B) const {
     return B.CreateAdd(
         B.CreateMul(B.CreateAdd(B.CreateMul(Ids[2], Height), Ids[1]), Width),
         Ids[0]);
@@ -72,9 +77,9 @@ struct Place {
 };
 } // namespace
 
-bool KGPU::orderInSquares(Function &F) {
+bool KGPU::arrangeInQuads(Function &F) {
   Module &M = *F.getParent();
-  if (!asksForSquares(M))
+  if (!needsQuads(M))
     return false;
   SmallVector<CallInst *, 8> Calls;
   for (Instruction &I : instructions(F))
@@ -87,15 +92,15 @@ bool KGPU::orderInSquares(Function &F) {
   if (Calls.empty())
     return false;
   M.getOrInsertNamedMetadata(Mark::LinearWorkItems);
-  if (!hasEvenSides(M))
+  if (!hasEvenExtents(M))
     return true;
   IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
-  const Place Item(B);
+  const WorkItemPosition Position(B);
   for (CallInst *Call : Calls) {
     B.SetInsertPoint(Call);
     Call->replaceAllUsesWith(Call->arg_empty()
-                                 ? Item.getNumber(B)
-                                 : Item.get(B, Call->getArgOperand(0)));
+                                 ? Position.getLinearId(B)
+                                 : Position.get(B, Call->getArgOperand(0)));
     Call->eraseFromParent();
   }
   return true;

@@ -1,4 +1,4 @@
-//===- QuadOrder.h - Work-items in squares ----------------------*- C++ -*-===//
+//===- QuadOrder.h - Arrange the lanes of shaders in quads ------*- C++ -*-===//
 
 #ifndef KCLC_TRANSFORMS_EXPANSION_QUADORDER_H
 #define KCLC_TRANSFORMS_EXPANSION_QUADORDER_H
@@ -7,9 +7,10 @@ namespace llvm {
 class Function;
 namespace KGPU {
 
-/// Gives each four lanes a square of work-items if the shader's module asks for
-/// it, before anything asks for the lanes' own order.
-bool orderInSquares(Function &F);
+/// Assigns a quad of work-items to each four consecutive lanes, if the module
+/// requires that. Replaces all queries of local IDs, so that it has to run
+/// before lowerings that insert queries for the order of the hardware.
+bool arrangeInQuads(Function &F);
 
 } // namespace KGPU
 } // namespace llvm

@@ -1,4 +1,4 @@
-//===- ResourceAddresses.cpp - Where the data of a resource lies ----------===//
+//===- ResourceAddresses.cpp - Lower queries of buffer addresses ----------===//
 
 #include "Chip/TargetFeatures.h"
 #include "IR/AddressSpaces.h"
@@ -15,19 +15,19 @@ static cl::opt<bool>
     KeepLoads("no-ldgk-phy-resource-addr", cl::Hidden, cl::init(true),
               cl::desc("disable ldgk for physical resource addr"));
 
-/// Two words of a descriptor, which nobody writes while the shader runs.
-static Value *readWords(ExpandedCall &E, Value *Table, Value *Distance,
+/// Loads two words of a descriptor, which doesn't change while the shader
+/// executes.
+static Value *readWords(ExpandedCall &E, Value *Table, Value *Offset,
                         uint64_t Start) {
   IRBuilder<> &B = E.B;
   auto *Words = FixedVectorType::get(B.getInt32Ty(), 2);
   Type *Pointer = Words->getPointerTo(GLOBAL_ADDR_SPACE);
   if (!KeepLoads)
     return E.call(Intrinsic::kgpu_load_readonly_memory,
-                  {B.CreateIntToPtr(Table, Pointer), Distance,
-                   B.getInt32(Start), B.getInt32(8)},
+                  {B.CreateIntToPtr(Table, Pointer), Offset, B.getInt32(Start),
+                   B.getInt32(8)},
                   {Words, Pointer});
-  Value *Descriptor =
-      B.CreateAdd(Table, B.CreateZExt(Distance, B.getInt64Ty()));
+  Value *Descriptor = B.CreateAdd(Table, B.CreateZExt(Offset, B.getInt64Ty()));
   LoadInst *Load = B.CreateAlignedLoad(
       Words,
       B.CreateIntToPtr(B.CreateAdd(Descriptor, B.getInt64(Start)), Pointer),
@@ -38,7 +38,7 @@ static Value *readWords(ExpandedCall &E, Value *Table, Value *Distance,
   return Load;
 }
 
-/// Reads the address from the resource's descriptor.
+/// Loads the address of a buffer from its descriptor.
 static Value *lowerResourceAddress(ExpandedCall &E) {
   enum { Attributes, Table, Index };
   enum : uint64_t { Aligned = 16, Unaligned = 24 };
@@ -47,16 +47,16 @@ static Value *lowerResourceAddress(ExpandedCall &E) {
       cast<ConstantInt>(E.arg(Attributes))->getZExtValue() & 0xFF;
   if (Kind != Aligned && Kind != Unaligned)
     B.getContext().emitError(&E.Call, "Only buffers have an address");
-  // The words of the address are the first ones, or the fifth and sixth.
+  // The address is in words 0 and 1 of the descriptor, or in words 4 and 5.
   const unsigned FirstWord = getTargetFeatureFlag(KF_HAS_MK6_ENCODING) ? 0 : 4;
   const unsigned Stride = getTargetFeatureValue(KV_DESCRIPTOR_STRIDE);
   Value *Words =
       readWords(E, E.arg(Table), B.CreateMul(E.arg(Index), B.getInt32(Stride)),
                 4 * FirstWord);
-  // Other facts share the words.
-  Value *Used = ConstantVector::get(
+  // The remaining bits belong to other fields.
+  Value *AddressMask = ConstantVector::get(
       {B.getInt32(Kind == Aligned ? ~0x3Fu : ~0u), B.getInt32(0x1FFFF)});
-  return B.CreateBitCast(B.CreateAnd(Words, Used), B.getInt64Ty());
+  return B.CreateBitCast(B.CreateAnd(Words, AddressMask), B.getInt64Ty());
 }
 
 bool KGPU::lowerCopiedDescriptors(Function &F) {

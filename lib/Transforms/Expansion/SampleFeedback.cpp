@@ -1,8 +1,8 @@
-//===- SampleFeedback.cpp - Which texels shaders would have liked ---------===//
+//===- SampleFeedback.cpp - Lower samples that request feedback -----------===//
 //
-// A driver that loads textures in parts asks which of them were needed. The
-// texture unit answers in eight steps, each with the place of a map in memory
-// and the bits to set there.
+// If a driver loads textures partially, it needs feedback about the parts that
+// shaders sample. In eight steps, the texture unit returns an address in a
+// bitmap and the bits to set there.
 //
 //===----------------------------------------------------------------------===//
 
@@ -32,11 +32,11 @@ public:
 
 char SampleFeedback::ID;
 INITIALIZE_PASS(SampleFeedback, "kgpu-sample-feedback",
-                "Notes of needed texels", false, false)
+                "Lower samples that request feedback", false, false)
 
 FunctionPass *llvm::createSampleFeedbackPass() { return new SampleFeedback; }
 
-static bool asksForFeedback(const Instruction &I) {
+static bool requestsFeedback(const Instruction &I) {
   switch (getIntrinsicID(I)) {
   case Intrinsic::kgpu_fsample:
   case Intrinsic::kgpu_gather_4x:
@@ -50,7 +50,7 @@ static bool asksForFeedback(const Instruction &I) {
   }
 }
 
-/// The same sample, which answers with a 64-bit address and 64 bits.
+/// Clones \p Sample for step \p N. The result is a 64-bit address and 64 bits.
 static Value *createStep(IRBuilder<> &B, const CallInst &Sample, unsigned N) {
   SmallVector<Value *, 8> Arguments(Sample.args());
   uint64_t Word = cast<ConstantInt>(Arguments[0])->getZExtValue();
@@ -70,14 +70,14 @@ static Value *createStep(IRBuilder<> &B, const CallInst &Sample, unsigned N) {
   return Step;
 }
 
-/// Where the first two elements of \p Answer point to.
-static Value *createAddress(IRBuilder<> &B, Value *Answer) {
+/// The address in the first two elements of \p Result.
+static Value *createAddress(IRBuilder<> &B, Value *Result) {
   Module *M = B.GetInsertBlock()->getModule();
-  Value *Address = B.CreateExtractElement(Answer, uint64_t(0));
+  Value *Address = B.CreateExtractElement(Result, uint64_t(0));
   if (M->getDataLayout().getPointerSizeInBits(GLOBAL_ADDR_SPACE) == 64)
     Address =
         B.CreateCall(KGPU::getDeclaration(M, Intrinsic::kgpu_compose_i64),
-                     {Address, B.CreateExtractElement(Answer, uint64_t(1))});
+                     {Address, B.CreateExtractElement(Result, uint64_t(1))});
   return B.CreateIntToPtr(Address,
                           B.getInt32Ty()->getPointerTo(GLOBAL_ADDR_SPACE));
 }
@@ -86,13 +86,13 @@ static void expand(CallInst &Sample) {
   constexpr unsigned Steps = 8;
   IRBuilder<> B(&Sample);
   for (unsigned N = 0; N != Steps; ++N) {
-    Value *Answer = createStep(B, Sample, N);
-    Value *Bits[] = {B.CreateExtractElement(Answer, uint64_t(2)),
-                     B.CreateExtractElement(Answer, uint64_t(3))};
+    Value *Result = createStep(B, Sample, N);
+    Value *Bits[] = {B.CreateExtractElement(Result, uint64_t(2)),
+                     B.CreateExtractElement(Result, uint64_t(3))};
     B.SetInsertPoint(SplitBlockAndInsertIfThen(
         B.CreateIsNotNull(B.CreateOr(Bits[0], Bits[1])), &Sample,
         /*Unreachable=*/false));
-    Value *Address = createAddress(B, Answer);
+    Value *Address = createAddress(B, Result);
     for (unsigned Word = 0; Word != 2; ++Word)
       B.CreateAtomicRMW(AtomicRMWInst::Or,
                         B.CreateConstGEP1_32(B.getInt32Ty(), Address, Word),
@@ -106,7 +106,7 @@ static void expand(CallInst &Sample) {
 bool SampleFeedback::runOnFunction(Function &F) {
   SmallVector<CallInst *, 4> Samples;
   for (Instruction &I : instructions(F))
-    if (asksForFeedback(I))
+    if (requestsFeedback(I))
       Samples.push_back(cast<CallInst>(&I));
   for (CallInst *Sample : Samples)
     expand(*Sample);

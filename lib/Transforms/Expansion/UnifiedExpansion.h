@@ -1,4 +1,4 @@
-//===- UnifiedExpansion.h - Calls that selection does not know --*- C++ -*-===//
+//===- UnifiedExpansion.h - Lower calls that selection doesn't support ----===//
 
 #ifndef KCLC_TRANSFORMS_EXPANSION_UNIFIEDEXPANSION_H
 #define KCLC_TRANSFORMS_EXPANSION_UNIFIEDEXPANSION_H
@@ -7,16 +7,16 @@ namespace llvm {
 class Function;
 class ModulePass;
 
-/// Replaces what programs ask of their sub-groups, and other calls without an
-/// instruction of their own, by simpler intrinsics and plain IR. Needs whole
-/// programs, with everything inlined that will be: it asks whether lanes agree
-/// about operands. Leaves branches that later passes must not fold.
+/// Lowers sub-group operations and other calls without an instruction to
+/// simpler intrinsics and plain IR. Should run after inlining, since it queries
+/// whether operands are uniform. Later passes must not fold the branches that
+/// it inserts.
 ModulePass *createUnifiedExpansionPass();
 
 namespace KGPU {
-/// Where the preamble may copy descriptors, makes reads of constant memory of
-/// the questions for a resource's address. -no-ldgk-phy-resource-addr=0 asks
-/// for it.
+/// Lowers queries of a resource's address to loads from constant memory, which
+/// the preamble can execute. Does nothing unless -no-ldgk-phy-resource-addr=0
+/// is set.
 bool lowerCopiedDescriptors(Function &F);
 } // namespace KGPU
 

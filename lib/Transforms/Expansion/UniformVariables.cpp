@@ -1,8 +1,9 @@
-//===- UniformVariables.cpp - Variables that the lanes of a wave share ----===//
+//===- UniformVariables.cpp - Lower variables in uniform registers --------===//
 //
-// Drivers declare them outside of functions, in an address space of their own.
-// The function that uses one has uniform registers for it; there is no memory
-// behind them.
+// Drivers declare variables that the lanes of a wave share as globals in a
+// separate address space. This pass replaces their loads and stores with
+// accesses to uniform registers, which each function that uses a variable
+// allocates. The variables can't be aggregates, and have no address.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,8 +15,8 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// The loads and stores of \p Address and of casts of it. False if anything
-/// else happens to it.
+/// Collects the loads and stores of \p Address and its casts. Returns false if
+/// it has other users.
 static bool collectAccesses(Value &Address,
                             SmallVectorImpl<Instruction *> &Accesses) {
   return all_of(Address.uses(), [&Accesses](const Use &U) {
@@ -31,7 +32,7 @@ static bool collectAccesses(Value &Address,
   });
 }
 
-/// Asks for the registers at the start of \p F.
+/// Allocates registers at the start of \p F.
 static CallInst *allocate(Function &F, unsigned Words) {
   enum { UniformRegisters = 2 };
   IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
@@ -68,7 +69,7 @@ static void replaceAccess(Instruction &Access, CallInst &Registers) {
 bool KGPU::lowerUniformVariables(Module &M) {
   bool Changed = false;
   for (GlobalVariable &G : M.globals()) {
-    // Passes leave expressions behind that nobody uses any more.
+    // Other passes leave unused constant expressions.
     G.removeDeadConstantUsers();
     SmallVector<Instruction *, 8> Accesses;
     if (G.getAddressSpace() != UNIFORM_REGISTER_ADDR_SPACE || G.use_empty())
@@ -82,10 +83,10 @@ bool KGPU::lowerUniformVariables(Module &M) {
     DenseMap<Function *, CallInst *> Registers;
     const unsigned Words = countWords(M.getDataLayout(), G.getValueType());
     for (Instruction *Access : Accesses) {
-      CallInst *&OfFunction = Registers[Access->getFunction()];
-      if (!OfFunction)
-        OfFunction = allocate(*Access->getFunction(), Words);
-      replaceAccess(*Access, *OfFunction);
+      CallInst *&FunctionRegisters = Registers[Access->getFunction()];
+      if (!FunctionRegisters)
+        FunctionRegisters = allocate(*Access->getFunction(), Words);
+      replaceAccess(*Access, *FunctionRegisters);
     }
     Changed = true;
   }

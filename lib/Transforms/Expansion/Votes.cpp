@@ -1,7 +1,7 @@
-//===- Votes.cpp - What the lanes of a wave decide together ---------------===//
+//===- Votes.cpp - Lower votes and elections among lanes ------------------===//
 //
-// The hardware votes and elects with branches only: the answer is the path that
-// the lanes took.
+// The hardware has votes and elections only as conditions of branches. A value
+// is computed from the path that the lanes take.
 //
 //===----------------------------------------------------------------------===//
 
@@ -10,40 +10,40 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Whether the lane took the branch that \p Branch is the condition of.
+/// Returns whether the lane takes a branch with the condition \p Branch.
 static Value *getPathTaken(ExpandedCall &E, Value *Branch) {
   BasicBlock *Before = E.Call.getParent(), *Taken = nullptr;
-  E.runWhere(Branch, [&] { Taken = E.B.GetInsertBlock(); });
+  E.emitIf(Branch, [&] { Taken = E.B.GetInsertBlock(); });
   IRBuilder<> B(&E.Call.getParent()->front());
-  PHINode *Way = B.CreatePHI(B.getInt1Ty(), 2);
-  Way->addIncoming(B.getTrue(), Taken);
-  Way->addIncoming(B.getFalse(), Before);
-  return Way;
+  PHINode *IsTaken = B.CreatePHI(B.getInt1Ty(), 2);
+  IsTaken->addIncoming(B.getTrue(), Taken);
+  IsTaken->addIncoming(B.getFalse(), Before);
+  return IsTaken;
 }
 
-/// Whether \p Call decides one branch and nothing else. In another block, other
-/// lanes would vote.
-static bool isForBranch(const Instruction &Call) {
+/// Whether the only user of \p Call is the branch at the end of its block. In
+/// another block, other lanes would be active.
+static bool isOnlyBranchCondition(const Instruction &Call) {
   const auto *Branch =
       Call.hasOneUse() ? dyn_cast<BranchInst>(Call.user_back()) : nullptr;
   return Branch && Branch->getParent() == Call.getParent();
 }
 
-/// What the lanes of \p E.Call get by \p Vote, which only branches can read.
-/// What lies between the two may become several blocks.
-static Value *getAnswer(ExpandedCall &E, CallInst *Vote) {
-  if (!isForBranch(E.Call))
+/// Returns the result of \p Vote. Moves it to the branch if that is the only
+/// user, since other lowerings may split the block between them.
+static Value *getResult(ExpandedCall &E, CallInst *Vote) {
+  if (!isOnlyBranchCondition(E.Call))
     return getPathTaken(E, Vote);
   Vote->moveBefore(cast<Instruction>(E.Call.user_back()));
   return Vote;
 }
 
 static Value *lowerElection(ExpandedCall &E) {
-  return getAnswer(E, E.call(Intrinsic::kgpu_getone));
+  return getResult(E, E.call(Intrinsic::kgpu_getone));
 }
 
 static Value *vote(ExpandedCall &E, unsigned Branch, Value *Condition) {
-  return getAnswer(E,
+  return getResult(E,
                    E.call(Branch, E.B.CreateZExt(Condition, E.B.getInt32Ty())));
 }
 
@@ -51,12 +51,12 @@ template <unsigned Branch> static Value *lowerVote(ExpandedCall &E) {
   return vote(E, Branch, E.arg(0));
 }
 
-/// A driver's own votes.
+/// For votes that drivers emit, with an integer as condition.
 template <unsigned Branch> static Value *lowerVoteValue(ExpandedCall &E) {
-  return getAnswer(E, E.call(Branch, E.arg(0)));
+  return getResult(E, E.call(Branch, E.arg(0)));
 }
 
-/// Equal to the value of the first lane, that is.
+/// Compares with the value of the first active lane.
 static Value *lowerAllEqual(ExpandedCall &E) {
   Value *Mine = E.arg(0), *First = broadcastFirst(E, Mine);
   Value *IsEqual = Mine->getType()->isFPOrFPVectorTy()
