@@ -1,8 +1,8 @@
-//===- ArrayCopies.h - Private arrays that hold a copy ----------*- C++ -*-===//
+//===- ArrayCopies.h - Find private arrays that are copies ------*- C++ -*-===//
 //
-// Programs copy arrays and structures as a whole, or element by element in a
-// loop, of which unrolling makes a run of loads and stores. Both leave the
-// same: a variable that holds what other memory held.
+// Programs copy arrays and structures by memcpy, or element by element in a
+// loop, which the unroller turns into a sequence of loads and stores. In both
+// cases a variable contains a copy of other memory.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,39 +20,41 @@ class Use;
 
 namespace KGPU {
 
-/// What fills all of a variable from one place.
+/// A copy of consecutive memory that initialises all of a variable.
 struct ArrayCopy {
   Value *Source;
   Align SourceAlign;
-  Instruction *First, *Last;            ///< both in one block
-  SmallVector<Instruction *, 1> Writes; ///< of the variable
+  Instruction *First, *Last; ///< The range of the copy, in one block.
+  /// The memcpy, or the stores to the variable.
+  SmallVector<Instruction *, 1> Writes;
 };
 
-/// Whether the stores among \p Accesses fill so many \p Bytes, from place 0 on,
-/// with what lies in one piece elsewhere.
+/// Whether the stores among \p Accesses fill \p Bytes bytes from offset 0 on
+/// with a copy of consecutive memory.
 bool holdCopy(ArrayRef<ArrayAccess> Accesses, uint64_t Bytes,
               const DataLayout &Layout);
 
-/// A private variable, and all that is done to it.
+/// A private variable with all its users.
 class CopiedArray {
 public:
   explicit CopiedArray(AllocaInst &Variable) : Variable(&Variable) {}
 
-  /// Whether copies fill all of it, from one kind of memory, and only loads use
-  /// it otherwise.
-  bool find(const DominatorTree &Tree);
+  /// Whether the variable is only initialised by complete copies, from one
+  /// address space, and its other users are loads.
+  bool analyze(const DominatorTree &Tree);
   unsigned getSourceSpace() const;
 
   AllocaInst *Variable;
   SmallVector<ArrayCopy, 2> Copies;
   SmallVector<LoadInst *, 16> Loads;
-  SmallVector<Instruction *, 16> Others; ///< each behind its own operand
+  /// Addresses and lifetime markers, each after its operands.
+  SmallVector<Instruction *, 16> Others;
 
 private:
-  bool findWholeCopies(Instruction &Pointer, unsigned Steps = 0);
-  bool findRun(const DominatorTree &Tree);
-  bool isReadable(unsigned Space) const;
-  bool isWholeCopy(const MemCpyInst &Copy, const Use &Pointer) const;
+  bool collectUsers(Instruction &Pointer, unsigned Depth = 0);
+  bool findElementCopies(const DominatorTree &Tree);
+  bool isSupportedSource(unsigned Space) const;
+  bool isCompleteCopy(const MemCpyInst &Copy, const Use &Pointer) const;
 };
 
 } // namespace KGPU

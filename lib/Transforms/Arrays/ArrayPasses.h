@@ -1,4 +1,4 @@
-//===- ArrayPasses.h - Private arrays in registers --------------*- C++ -*-===//
+//===- ArrayPasses.h - Passes over private arrays ---------------*- C++ -*-===//
 //
 // Each is described at the head of its own file.
 //
@@ -14,18 +14,17 @@ FunctionPass *createExpandAddressConstantsPass();
 
 FunctionPass *createArrayCopyPropagationPass();
 
-/// Lets instructions make generic pointers of numbers: those stay generic. Has
-/// to come right in front of who looks for the memory that pointers lead to.
+/// Has to run directly before InferAddressSpaces.
 FunctionPass *createOpaqueGenericPointersPass();
 
-/// Makes such steps look as if their sizes were unknown. Has to come right in
-/// front of SROA.
+/// Has to run directly before SROA.
 FunctionPass *createHideOffsetsPass();
 
-/// Shows the sizes again. Has to come right behind SROA.
+/// Has to run directly after SROA.
 FunctionPass *createRestoreOffsetsPass();
 
-/// Shaders have no constant memory to put tables into unasked: null for those.
+/// Returns null for shaders by default: they have no constant memory for
+/// tables.
 FunctionPass *createVectorReplacementPass(bool IsKernel);
 
 } // namespace llvm

@@ -1,4 +1,4 @@
-//===- ArrayShape.h - Where a private array is accessed ---------*- C++ -*-===//
+//===- ArrayShape.h - Analyse accesses to a private array -------*- C++ -*-===//
 
 #ifndef KCLC_TRANSFORMS_ARRAYS_ARRAYSHAPE_H
 #define KCLC_TRANSFORMS_ARRAYS_ARRAYSHAPE_H
@@ -16,18 +16,18 @@ class Value;
 
 namespace KGPU {
 
-/// Bytes that depend on a variable.
+/// A variable part of an offset: (Variable >> Zeros) * Factor bytes.
 struct VariableOffset {
-  WeakTrackingVH Variable; ///< may be read from an array that gets replaced
-  int64_t Factor; ///< of the variable without its lowest bits, which are 0
-  unsigned Zeros; ///< the number of those
+  WeakTrackingVH Variable; ///< May be loaded from an array that gets replaced.
+  int64_t Factor;
+  unsigned Zeros; ///< Low bits of the variable that are known to be 0.
 
   bool operator==(const VariableOffset &Other) const {
     return Variable == Other.Variable && Factor == Other.Factor;
   }
 };
 
-/// A load or a store at a constant place, or beyond it.
+/// A load or store, with its offset in bytes: a constant, and variable parts.
 struct ArrayAccess {
   Instruction *Access;
   int64_t Constant = 0;
@@ -36,32 +36,35 @@ struct ArrayAccess {
   Type *getType() const;
 };
 
-/// Goes up to what \p Pointer was made from, and adds the way to \p Place.
+/// Returns the base that \p Pointer is derived from, and adds the offset
+/// between them to \p Place.
 Value *findBase(Value *Pointer, ArrayAccess &Place, const DataLayout &Layout);
 
-/// The number of the element at \p Place, where each takes \p ElementSize
+/// Emits the index of the element at \p Place, for elements of \p ElementSize
 /// bytes.
 Value *createIndex(IRBuilder<> &B, const ArrayAccess &Place,
                    int64_t ElementSize);
 
-/// Writes the same to each byte of a variable.
+/// A memset of a whole variable, or a store of 0 that replaces one.
 struct ArrayFill {
   Instruction *Access;
   Value *Byte;
 };
 
-/// All that is done to a variable in private memory.
+/// All users of a variable in private memory.
 class ArrayShape {
 public:
-  /// False if somebody else may know its address, or if part of it is copied.
+  /// Returns false if the address escapes, or if there are other accesses than
+  /// loads, stores and fills of the whole variable.
   bool collect(AllocaInst &Variable);
 
-  /// Whether all of the fills write zeros.
-  bool beginsWithZeros() const;
+  /// Whether all fills write zeros. Also true if there are none.
+  bool hasOnlyZeroFills() const;
 
   SmallVector<ArrayAccess, 16> Accesses;
   SmallVector<ArrayFill, 1> Fills;
-  SmallVector<Instruction *, 16> Others; ///< each behind its own operand
+  /// Addresses and lifetime markers, each after its operands.
+  SmallVector<Instruction *, 16> Others;
 
 private:
   bool collect(Instruction &Pointer, const ArrayAccess &Place,

@@ -1,10 +1,9 @@
-//===- ExpandAddressConstants.cpp - Instructions for numbers from addresses
-//===//
+//===- ExpandAddressConstants.cpp - Expand constant address arithmetic ----===//
 //
-// Constant propagation makes constants of the addresses of variables, and so of
-// all that is computed from them. These become instructions again: the passes
-// that follow take an instruction with nothing but constants for one that has
-// been folded, and give "p != p + 64" a rule that was never meant for it.
+// Constant propagation folds the addresses of variables, and all arithmetic on
+// them, to constant expressions. This pass expands them to instructions again.
+// Later passes expect that an instruction whose operands are all constants has
+// been folded, and apply a rule to "p != p + 64" that isn't meant for it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -31,7 +30,7 @@ public:
 } // namespace
 
 INITIALIZE_PASS(ExpandAddressConstants, "kgpu-expand-address-constants",
-                "Compute numbers from addresses", false, false)
+                "Expand constant address arithmetic", false, false)
 
 FunctionPass *llvm::createExpandAddressConstantsPass() {
   return new ExpandAddressConstants;

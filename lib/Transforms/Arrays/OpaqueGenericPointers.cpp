@@ -1,8 +1,13 @@
-//===- OpaqueGenericPointers.cpp - Generic pointers to nothing ------------===//
+//===- OpaqueGenericPointers.cpp - Hide inttoptr from InferAddressSpaces --===//
 //
-// A function may return (Node *)-1 for an error, and its caller ask for that,
-// or by "(size_t)p >= (size_t)-4095". Where the other pointers turn out to lead
-// to local memory, LLVM would take such a constant for a place there, too.
+// Programs use integers as generic pointers: a function returns (Node *)-1 for
+// an error, and its caller compares the result with that, or by "(size_t)p >=
+// (size_t)-4095". If all other pointers turn out to be local,
+// InferAddressSpaces would also convert these constants to local addresses. As
+// inttoptr instructions they remain generic:
+//
+//   icmp eq %p, inttoptr (i32 -1)   ->   %e = inttoptr i32 -1
+//                                        icmp eq %p, %e
 //
 //===----------------------------------------------------------------------===//
 
@@ -30,7 +35,7 @@ public:
 } // namespace
 
 INITIALIZE_PASS(OpaqueGenericPointers, "kgpu-opaque-generic-pointers",
-                "Let instructions make pointers of numbers", false, false)
+                "Hide inttoptr from InferAddressSpaces", false, false)
 
 FunctionPass *llvm::createOpaqueGenericPointersPass() {
   return new OpaqueGenericPointers;
@@ -41,14 +46,15 @@ static bool isGeneric(const Type *T) {
   return Pointer && Pointer->getAddressSpace() == GENERIC_ADDR_SPACE;
 }
 
-static bool isPointerOfNumber(const Constant &C) {
+static bool isGenericIntToPtr(const Constant &C) {
   const auto *Expression = dyn_cast<ConstantExpr>(&C);
   return Expression && Expression->getOpcode() == Instruction::IntToPtr &&
          isGeneric(C.getType());
 }
 
-/// A null pointer is null in each memory, but only equality says no more.
-static bool makeNumberOfNull(Instruction &I) {
+/// Null remains null in other address spaces, which is all that comparisons for
+/// equality need. Relational comparisons need the generic addresses.
+static bool hideComparedNull(Instruction &I) {
   auto *Compare = dyn_cast<ICmpInst>(&I);
   if (!Compare || Compare->isEquality())
     return false;
@@ -64,17 +70,17 @@ static bool makeNumberOfNull(Instruction &I) {
 }
 
 bool OpaqueGenericPointers::runOnFunction(Function &F) {
-  SmallVector<Instruction *, 4> Readers;
+  SmallVector<Instruction *, 4> Users;
   bool Changed = false;
   for (Instruction &I : instructions(F)) {
-    Changed |= makeNumberOfNull(I);
+    Changed |= hideComparedNull(I);
     if (any_of(I.operand_values(), [](const Value *V) {
           const auto *C = dyn_cast<Constant>(V);
-          return C && isPointerOfNumber(*C);
+          return C && isGenericIntToPtr(*C);
         }))
-      Readers.push_back(&I);
+      Users.push_back(&I);
   }
-  for (Instruction *Reader : Readers)
-    Changed |= KGPU::ConstantExpansion(isPointerOfNumber).run(*Reader);
+  for (Instruction *User : Users)
+    Changed |= KGPU::ConstantExpansion(isGenericIntToPtr).run(*User);
   return Changed;
 }

@@ -1,10 +1,14 @@
-//===- OpaqueOffsets.cpp - Steps that SROA must not follow ----------------===//
+//===- OpaqueOffsets.cpp - Hide long chains of offsets from SROA ----------===//
 //
-// A pointer into a private array may take one of two steps, again and again:
-// "if (x & 1) p += 3; else p++;". To find out where it leads, SROA moves each
-// step of a constant size to both pointers between which the last step chose,
-// and copies the choice. With some steps that lets the array leave memory. With
-// dozens nothing comes of it but code that grows with their cube.
+// A program can advance a pointer into a private array by one of several
+// offsets, again and again: "if (x & 1) p += 3; else p++;". SROA speculates
+// each GEP with constant indexes on both operands of the preceding select, and
+// so duplicates the select. After a few offsets, that allows it to promote the
+// array. With dozens, it only makes the code grow with the cube of their
+// number.
+//
+// In long chains, HideOffsets replaces the constants with freeze instructions,
+// so that SROA takes them for variables. RestoreOffsets undoes that.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,13 +25,14 @@
 
 using namespace llvm;
 
-/// Choices with steps between them that SROA may follow. Behind more of them an
-/// array stays in memory, whatever its code looks like.
-static constexpr unsigned MostChoices = 3;
+/// The number of selects with offsets between them that SROA may speculate.
+/// After more of them, an array remains in memory in any case.
+static constexpr unsigned MaxSelects = 3;
 
-/// The same without steps, as where pointers to records are sorted: each member
-/// of one that is read behind them is a step of its own, and copies them all.
-static constexpr unsigned MostCopies = 64;
+/// The same for selects without offsets between them, such as in code that
+/// sorts pointers to structures. Each access to a member adds an offset after
+/// them, which duplicates all of them.
+static constexpr unsigned MaxDuplicates = 64;
 
 namespace {
 class HideOffsets : public FunctionPass {
@@ -52,51 +57,55 @@ public:
   }
 };
 
-/// The pointers of a function that come from each other by too many choices.
-class LongRows {
+/// The pointers of a function that are derived through too many selects.
+class LongChains {
 public:
-  explicit LongRows(const Function &F);
+  explicit LongChains(const Function &F);
   bool contain(const Value *Pointer) const { return Members.contains(Pointer); }
 
 private:
-  void follow(const Instruction &I);
+  void visit(const Instruction &I);
 
-  /// What has led to a pointer, or to the one that a variable holds.
-  struct Way {
-    /// How often a choice and a step have taken turns. Odd numbers end with a
-    /// choice.
-    unsigned Turns = 0;
-    /// All choices, those twice that both of its pointers come from.
-    unsigned Choices = 0;
+  /// The instructions that a pointer is derived through, or the pointer that a
+  /// variable contains.
+  struct Chain {
+    /// How often selects and offsets alternate. Odd if the last one is a
+    /// select.
+    unsigned Alternations = 0;
+    /// All selects. Those that both operands of a later select are derived
+    /// through are included twice.
+    unsigned Selects = 0;
   };
-  DenseMap<const Value *, Way> FlowDiamond;
-  DenseSet<const Value *> Members; ///< and variables that hold some
+  DenseMap<const Value *, Chain> Chains;
+  /// Includes variables that contain such pointers.
+  DenseSet<const Value *> Members;
 };
 } // namespace
 
-INITIALIZE_PASS(HideOffsets, "kgpu-hide-offsets", "Hide long rows of steps",
-                false, false)
+INITIALIZE_PASS(HideOffsets, "kgpu-hide-offsets",
+                "Hide long chains of offsets from SROA", false, false)
 INITIALIZE_PASS(RestoreOffsets, "kgpu-restore-offsets",
-                "Show long rows of steps", false, false)
+                "Restore hidden offsets", false, false)
 
 FunctionPass *llvm::createHideOffsetsPass() { return new HideOffsets; }
 FunctionPass *llvm::createRestoreOffsetsPass() { return new RestoreOffsets; }
 
-static bool choosesPointer(const Instruction &I) {
+static bool isPointerSelect(const Instruction &I) {
   return isa<SelectInst>(I) && I.getType()->isPointerTy();
 }
 
 //===----------------------------------------------------------------------===//
-// Rows of choices
+// Chains of selects
 //===----------------------------------------------------------------------===//
 
-/// The variable that a store writes, else what \p I computes.
+/// The variable that \p I stores to, or else \p I itself.
 static const Value *getResult(const Instruction &I) {
   const auto *Store = dyn_cast<StoreInst>(&I);
   return Store ? getUnderlyingObject(Store->getPointerOperand()) : &I;
 }
 
-/// The pointers, or variables that hold one, of which \p I makes its own.
+/// The pointers that \p I derives a pointer from, or variables that contain
+/// them.
 static SmallVector<const Value *, 4> getSources(const Instruction &I) {
   if (const auto *Store = dyn_cast<StoreInst>(&I)) {
     const Value *Stored = Store->getValueOperand();
@@ -115,34 +124,37 @@ static SmallVector<const Value *, 4> getSources(const Instruction &I) {
   return {};
 }
 
-void LongRows::follow(const Instruction &I) {
+void LongChains::visit(const Instruction &I) {
   const auto Sources = getSources(I);
   if (Sources.empty())
     return;
-  const bool IsChoice = isa<SelectInst>(I);
-  Way Own;
+  const bool IsSelect = isa<SelectInst>(I);
+  Chain Result;
   for (const Value *Source : Sources) {
-    const Way Before = FlowDiamond.lookup(Source);
-    Own.Turns = std::max(Own.Turns, Before.Turns);
-    Own.Choices = IsChoice ? SaturatingAdd(Own.Choices, Before.Choices)
-                           : std::max(Own.Choices, Before.Choices);
+    const Chain SourceChain = Chains.lookup(Source);
+    Result.Alternations =
+        std::max(Result.Alternations, SourceChain.Alternations);
+    Result.Selects = IsSelect
+                         ? SaturatingAdd(Result.Selects, SourceChain.Selects)
+                         : std::max(Result.Selects, SourceChain.Selects);
   }
-  if (IsChoice)
-    Own.Choices = SaturatingAdd(Own.Choices, 1u);
-  if (IsChoice ? Own.Turns % 2 == 0
-               : isa<GetElementPtrInst>(I) && Own.Turns % 2)
-    ++Own.Turns;
-  FlowDiamond[getResult(I)] = Own;
+  if (IsSelect)
+    Result.Selects = SaturatingAdd(Result.Selects, 1u);
+  if (IsSelect ? Result.Alternations % 2 == 0
+               : isa<GetElementPtrInst>(I) && Result.Alternations % 2)
+    ++Result.Alternations;
+  Chains[getResult(I)] = Result;
 }
 
-LongRows::LongRows(const Function &F) {
+LongChains::LongChains(const Function &F) {
   for (const Instruction &I : instructions(F))
-    follow(I);
+    visit(I);
   for (const BasicBlock &Block : reverse(F))
     for (const Instruction &I : reverse(Block)) {
       const Value *Result = getResult(I);
-      const Way Behind = FlowDiamond.lookup(Result);
-      if (Behind.Turns > 2 * MostChoices || Behind.Choices > MostCopies)
+      const Chain ResultChain = Chains.lookup(Result);
+      if (ResultChain.Alternations > 2 * MaxSelects ||
+          ResultChain.Selects > MaxDuplicates)
         Members.insert(Result);
       if (!contain(Result))
         continue;
@@ -152,25 +164,25 @@ LongRows::LongRows(const Function &F) {
 }
 
 //===----------------------------------------------------------------------===//
-// The passes
+// Passes
 //===----------------------------------------------------------------------===//
 
 bool HideOffsets::runOnFunction(Function &F) {
   const auto All = instructions(F);
-  if (!hasNItemsOrMore(All.begin(), All.end(), MostChoices + 1, choosesPointer))
+  if (!hasNItemsOrMore(All.begin(), All.end(), MaxSelects + 1, isPointerSelect))
     return false;
-  const LongRows Rows(F);
+  const LongChains Chains(F);
   DenseMap<const Value *, Instruction *> Hidden;
   for (Instruction &I : All) {
-    auto *Step = dyn_cast<GetElementPtrInst>(&I);
-    if (!Step || !Step->hasAllConstantIndices() || !Rows.contain(Step))
+    auto *GEP = dyn_cast<GetElementPtrInst>(&I);
+    if (!GEP || !GEP->hasAllConstantIndices() || !Chains.contain(GEP))
       continue;
-    Use &Size = *Step->idx_begin();
-    Instruction *&Number = Hidden[Size];
-    // In front of all else, where the other pass finds it.
-    if (!Number)
-      Number = new FreezeInst(Size, "step", &F.getEntryBlock().front());
-    Size = Number;
+    Use &FirstIndex = *GEP->idx_begin();
+    Instruction *&Frozen = Hidden[FirstIndex];
+    // At the start of the function, where RestoreOffsets expects it.
+    if (!Frozen)
+      Frozen = new FreezeInst(FirstIndex, "step", &F.getEntryBlock().front());
+    FirstIndex = Frozen;
   }
   return !Hidden.empty();
 }
@@ -180,10 +192,10 @@ bool RestoreOffsets::runOnFunction(Function &F) {
   const auto GetFirst = [&] {
     return dyn_cast<FreezeInst>(&F.getEntryBlock().front());
   };
-  for (FreezeInst *Number = GetFirst();
-       Number && isa<ConstantInt>(Number->getOperand(0)); Number = GetFirst()) {
-    Number->replaceAllUsesWith(Number->getOperand(0));
-    Number->eraseFromParent();
+  for (FreezeInst *Frozen = GetFirst();
+       Frozen && isa<ConstantInt>(Frozen->getOperand(0)); Frozen = GetFirst()) {
+    Frozen->replaceAllUsesWith(Frozen->getOperand(0));
+    Frozen->eraseFromParent();
     Changed = true;
   }
   return Changed;

@@ -1,4 +1,4 @@
-//===- PackedCounters.cpp - Private counters that share a word (SWAR) -----===//
+//===- PackedCounters.cpp - Pack private counters into a word (SWAR) ------===//
 
 #include "Transforms/Arrays/PackedCounters.h"
 #include "llvm/ADT/PostOrderIterator.h"
@@ -21,19 +21,20 @@ static constexpr unsigned WordBits = 32;
 
 namespace {
 
-/// How often lanes come to an instruction.
-class Rounds {
+/// How often a lane can execute an instruction.
+class ExecutionCounts {
 public:
-  Rounds(Function &F, const DominatorTree &Tree)
+  ExecutionCounts(Function &F, const DominatorTree &Tree)
       : Tree(Tree), Loops(Tree), Assumptions(F), Library(Names),
         Evolution(F, Library, Assumptions, const_cast<DominatorTree &>(Tree),
                   Loops) {
     const ReversePostOrderTraversal<const Function *> Order(&F);
-    IsKnown = !containsIrreducibleCFG<const BasicBlock *>(Order, Loops);
+    IsReducible = !containsIrreducibleCFG<const BasicBlock *>(Order, Loops);
   }
 
-  /// At most, since the last of \p Starts. A large number if nobody knows.
-  uint64_t count(const Instruction &I, ArrayRef<ArrayFill> Starts);
+  /// Returns an upper bound since the last of \p Resets, or a very large number
+  /// if there is none.
+  uint64_t count(const Instruction &I, ArrayRef<ArrayFill> Resets);
 
 private:
   const DominatorTree &Tree;
@@ -42,132 +43,140 @@ private:
   TargetLibraryInfoImpl Names;
   TargetLibraryInfo Library;
   ScalarEvolution Evolution;
-  bool IsKnown;
+  bool IsReducible;
 };
 
 } // namespace
 
-uint64_t Rounds::count(const Instruction &I, ArrayRef<ArrayFill> Starts) {
-  if (!IsKnown)
+uint64_t ExecutionCounts::count(const Instruction &I,
+                                ArrayRef<ArrayFill> Resets) {
+  if (!IsReducible)
     return UINT64_MAX;
   uint64_t Number = 1;
   for (const Loop *L = Loops.getLoopFor(I.getParent()); L;
        L = L->getParentLoop()) {
-    // Each round begins anew.
-    if (any_of(Starts, [&](const ArrayFill &Start) {
-          return L->contains(Start.Access) && Tree.dominates(Start.Access, &I);
+    // Each iteration resets the counters.
+    if (any_of(Resets, [&](const ArrayFill &Reset) {
+          return L->contains(Reset.Access) && Tree.dominates(Reset.Access, &I);
         }))
       break;
-    const unsigned Most = Evolution.getSmallConstantMaxTripCount(L);
-    Number = SaturatingMultiply<uint64_t>(Number, Most ? Most : UINT64_MAX);
+    const unsigned MaxTripCount = Evolution.getSmallConstantMaxTripCount(L);
+    Number = SaturatingMultiply<uint64_t>(Number, MaxTripCount ? MaxTripCount
+                                                               : UINT64_MAX);
   }
   return Number;
 }
 
-/// What \p Store adds to the element that it writes; null if it does something
-/// else.
-static const Use *findAdded(const StoreInst &Store) {
-  constexpr unsigned MostSteps = 64;
-  const auto *Sum = dyn_cast<BinaryOperator>(Store.getValueOperand());
-  if (!Sum || Sum->getOpcode() != Instruction::Add)
+/// If \p Store increments an element, returns the value that it adds; null
+/// otherwise.
+static const Use *findIncrement(const StoreInst &Store) {
+  constexpr unsigned MaxDistance = 64;
+  const auto *Add = dyn_cast<BinaryOperator>(Store.getValueOperand());
+  if (!Add || Add->getOpcode() != Instruction::Add)
     return nullptr;
   for (const unsigned Number : {0, 1}) {
-    const auto *Load = dyn_cast<LoadInst>(Sum->getOperand(Number));
+    const auto *Load = dyn_cast<LoadInst>(Add->getOperand(Number));
     if (!Load || Load->getPointerOperand() != Store.getPointerOperand())
       continue;
-    // Nothing else may write in between.
+    // No other instruction may write to memory in between.
     const Instruction *I = Store.getPrevNode();
-    for (unsigned Steps = 0;
-         I && I != Load && !I->mayWriteToMemory() && Steps != MostSteps;
-         ++Steps)
+    for (unsigned Distance = 0;
+         I && I != Load && !I->mayWriteToMemory() && Distance != MaxDistance;
+         ++Distance)
       I = I->getPrevNode();
     if (I == Load)
-      return &Sum->getOperandUse(1 - Number);
+      return &Add->getOperandUse(1 - Number);
   }
   return nullptr;
 }
 
-/// Finds what no element exceeds. False if the array does more than count.
+/// Finds an upper bound of all elements. Returns false if the array isn't only
+/// used as counters, or if packing isn't profitable.
 bool PackedCounters::findLimit(uint64_t &Limit) {
   const DataLayout &Layout =
       Shape.Accesses[0].Access->getModule()->getDataLayout();
-  uint64_t MostSet = 0;
-  bool Picks = false;
+  uint64_t MaxConstant = 0;
+  bool HasVariableLoad = false;
   for (const ArrayAccess &Place : Shape.Accesses) {
     const auto *Store = dyn_cast<StoreInst>(Place.Access);
     if (!Store) {
-      Picks |= !Place.Variables.empty();
+      HasVariableLoad |= !Place.Variables.empty();
       continue;
     }
-    if (const auto *Set = dyn_cast<ConstantInt>(Store->getValueOperand())) {
-      MostSet = std::max(MostSet, Set->getZExtValue());
+    if (const auto *Written = dyn_cast<ConstantInt>(Store->getValueOperand())) {
+      MaxConstant = std::max(MaxConstant, Written->getZExtValue());
       continue;
     }
-    const Use *Change = findAdded(*Store);
-    if (!Change)
+    const Use *Increment = findIncrement(*Store);
+    if (!Increment)
       return false;
-    Added[Store] = Change;
+    Increments[Store] = Increment;
   }
-  // Who only writes need not wait for memory.
-  if (!Picks)
+  // Not profitable without loads at variable indexes, since stores don't wait
+  // for memory.
+  if (!HasVariableLoad)
     return false;
-  Rounds All(*Shape.Accesses[0].Access->getFunction(), Tree);
-  Limit = MostSet;
-  for (const auto &[Store, Change] : Added)
+  ExecutionCounts All(*Shape.Accesses[0].Access->getFunction(), Tree);
+  Limit = MaxConstant;
+  for (const auto &[Store, Increment] : Increments)
     Limit = SaturatingMultiplyAdd(
         All.count(*Store, Shape.Fills),
-        computeKnownBits(*Change, Layout).getMaxValue().getZExtValue(), Limit);
+        computeKnownBits(*Increment, Layout).getMaxValue().getZExtValue(),
+        Limit);
   return true;
 }
 
-bool PackedCounters::fit() {
+bool PackedCounters::canPack() {
   Type *Element = Shape.Accesses[0].getType();
   uint64_t Limit;
   if (!Element->isIntegerTy() || Count < 2 || Count > WordBits ||
-      !Shape.beginsWithZeros() ||
+      !Shape.hasOnlyZeroFills() ||
       any_of(Shape.Accesses,
              [&](const ArrayAccess &Place) {
                return Place.getType() != Element;
              }) ||
       !findLimit(Limit))
     return false;
-  // A shift finds the place if they have a power of two.
-  const unsigned Fewest = Log2_64(Limit | 1) + 1;
-  Bits = PowerOf2Ceil(Fewest);
-  if (Count * Bits > WordBits)
-    Bits = Fewest;
-  return Count * Bits <= WordBits && Fewest <= Element->getIntegerBitWidth();
+  // A power of two allows to compute the position of a counter by a shift.
+  const unsigned MinBits = Log2_64(Limit | 1) + 1;
+  CounterBits = PowerOf2Ceil(MinBits);
+  if (Count * CounterBits > WordBits)
+    CounterBits = MinBits;
+  return Count * CounterBits <= WordBits &&
+         MinBits <= Element->getIntegerBitWidth();
 }
 
-void PackedCounters::access(const ArrayAccess &Place, AllocaInst &Word) {
+void PackedCounters::replaceAccess(const ArrayAccess &Place, AllocaInst &Word) {
   IRBuilder<> B(Place.Access);
   Type *Element = Place.getType(), *Int = B.getInt32Ty();
   Value *Shift =
       B.CreateMul(createIndex(B, Place, Element->getIntegerBitWidth() / 8),
-                  B.getInt32(Bits));
-  Value *Mask = B.getInt32((1u << Bits) - 1), *All = B.CreateLoad(Int, &Word);
+                  B.getInt32(CounterBits));
+  Value *Mask = B.getInt32((1u << CounterBits) - 1),
+        *All = B.CreateLoad(Int, &Word);
   auto *Store = dyn_cast<StoreInst>(Place.Access);
   if (!Store) {
     Place.Access->replaceAllUsesWith(B.CreateZExtOrTrunc(
         B.CreateAnd(B.CreateLShr(All, Shift), Mask), Element));
     return;
   }
-  const Use *Sum = Added.lookup(Store);
-  Value *Change = Sum ? *Sum : Store->getValueOperand();
-  if (!Sum)
+  const Use *Increment = Increments.lookup(Store);
+  Value *Data = Increment ? *Increment : Store->getValueOperand();
+  if (!Increment)
     All = B.CreateAnd(All, B.CreateNot(B.CreateShl(Mask, Shift)));
-  Change = B.CreateShl(B.CreateZExtOrTrunc(Change, Int), Shift);
-  B.CreateStore(B.CreateAdd(All, Change), &Word);
+  Data = B.CreateShl(B.CreateZExtOrTrunc(Data, Int), Shift);
+  B.CreateStore(B.CreateAdd(All, Data), &Word);
 }
 
 AllocaInst *PackedCounters::create(AllocaInst &Array) {
   IRBuilder<> B(&Array);
   AllocaInst *Word = B.CreateAlloca(B.getInt32Ty());
-  // What has no value may still be counted, but not into others.
+  // Uninitialised counters may still be incremented, but must not carry into
+  // others.
   B.CreateStore(B.getInt32(0), Word);
   for (const ArrayFill &Fill : Shape.Fills)
     IRBuilder<>(Fill.Access).CreateStore(B.getInt32(0), Word);
   for (const ArrayAccess &Place : Shape.Accesses)
-    access(Place, *Word);
+    replaceAccess(Place, *Word);
   return Word;
 }

@@ -1,8 +1,8 @@
-//===- PackedCounters.h - Private counters that share a word (SWAR) -------===//
+//===- PackedCounters.h - Pack private counters into a word (SWAR) --------===//
 //
-// A private array of which the program picks elements by number lies in memory.
-// Where it only counts, and cannot count far, several elements fit into one
-// register: adding to any of them takes a shift and a sum.
+// A private array with variable indexes remains in memory. If the program only
+// increments its elements, and they can't become large, several counters fit
+// into one register. An increment then takes a shift and an addition:
 //
 //   %n = load i32, %counts + %i              %one = shl i32 1, 8 * %i
 //   store i32 (%n + 1), %counts + %i   =>    %new = add i32 %all, %one
@@ -26,27 +26,29 @@ namespace KGPU {
 
 class PackedCounters {
 public:
-  /// For an array of \p Count elements of one type.
+  /// \p Shape describes an array with \p Count elements of one type.
   PackedCounters(const ArrayShape &Shape, unsigned Count,
                  const DominatorTree &Tree)
       : Shape(Shape), Tree(Tree), Count(Count) {}
 
-  /// Whether they fit into one word. Has to be asked first.
-  bool fit();
-  /// Lets all that reads \p Array read the word instead, and returns this,
-  /// which is to be promoted. Accesses of the array are left over.
+  /// Whether all counters fit into one word. Has to be called before create().
+  bool canPack();
+  /// Replaces the results of loads from \p Array, and adds stores to the word
+  /// that contains its counters. Returns the word, which has to be promoted.
+  /// The caller has to erase the accesses to the array.
   AllocaInst *create(AllocaInst &Array);
 
 private:
   bool findLimit(uint64_t &Limit);
-  void access(const ArrayAccess &Place, AllocaInst &Word);
+  void replaceAccess(const ArrayAccess &Place, AllocaInst &Word);
 
   const ArrayShape &Shape;
   const DominatorTree &Tree;
   unsigned Count;
-  unsigned Bits = 0; ///< of a counter
-  /// What a store adds to its element. Others set theirs to a constant.
-  DenseMap<const Instruction *, const Use *> Added;
+  unsigned CounterBits = 0; ///< The size of a counter.
+  /// The value that a store adds to its element. All other stores write
+  /// constants.
+  DenseMap<const Instruction *, const Use *> Increments;
 };
 
 } // namespace KGPU

@@ -1,12 +1,17 @@
-//===- VectorReplacement.cpp - Scalar replacement of small private arrays -===//
+//===- VectorReplacement.cpp - Move private arrays to registers or tables -===//
 //
-// An array of which the program picks elements by number can be a table if each
-// element gets one constant, or else a vector in registers. Vectors gain where
-// most accesses have known places: picking an element takes longer than reading
-// private memory, writing there as well.
-// Small counters share a word instead (see PackedCounters.h).
-// -disable-arraytovectorrepl keeps arrays in memory, and with =false all go.
-// Of constant vectors, a table has only the elements that the program sets.
+// SROA can't promote a private array with variable indexes. This pass replaces
+// small ones:
+//
+//   by a constant table, if each element is only set once, to a constant
+//   by vectors in registers, if most accesses have constant indexes: a variable
+//     index into registers takes longer than an access to private memory
+//   by a single word, if the elements are small counters (PackedCounters.h)
+//
+// A table of constant vectors only has the components that the program sets.
+//
+// -disable-arraytovectorrepl only allows tables. With =false, all arrays of up
+// to 16 elements become vectors if they can't become tables, also in shaders.
 //
 // Without this, a small private histogram takes 2.2 times as long.
 //
@@ -34,12 +39,12 @@ static cl::opt<cl::boolOrDefault>
     Disable("disable-arraytovectorrepl", cl::Hidden,
             cl::desc("Disable Vector Replacement of Array Aggregates."));
 
-static cl::opt<bool> ShortenTables(
+static cl::opt<bool> DropComponents(
     "consolidate-vector-array", cl::Hidden, cl::init(true),
     cl::desc("Keep only those elements of constant vectors that are set"));
 static cl::opt<unsigned>
-    MostLanes("ace-supported-vector-size", cl::Hidden, cl::init(4),
-              cl::desc("The most elements of a vector to do so for"));
+    MaxComponents("ace-supported-vector-size", cl::Hidden, cl::init(4),
+                  cl::desc("The most elements of a vector to do so for"));
 
 namespace {
 class VectorReplacement : public FunctionPass {
@@ -54,8 +59,8 @@ public:
   }
 };
 
-/// A variable that holds numbers or vectors of one type, each read and written
-/// alone.
+/// A variable with scalars or vectors of one type, which are accessed
+/// separately.
 class SmallArray {
 public:
   SmallArray(AllocaInst &Variable, const DominatorTree &Tree)
@@ -63,12 +68,13 @@ public:
         Layout(Variable.getModule()->getDataLayout()) {}
   bool analyze();
   bool replaceByTable();
-  /// Whether picking elements out of vectors costs less than memory.
-  bool suitsVectors() const;
-  /// Returns the vectors, which are to be promoted: one for each component of
+  /// Whether vectors are faster than private memory.
+  bool isProfitableAsVectors() const;
+  /// Returns the vectors, which have to be promoted: one for each component of
   /// an element.
   SmallVector<AllocaInst *, 4> replaceByVectors();
-  /// The same for one word that holds all elements, or null.
+  /// Returns a word with all elements, which has to be promoted, or null if
+  /// they aren't small counters.
   AllocaInst *packCounters();
 
 private:
@@ -76,17 +82,17 @@ private:
     const auto *Vector = dyn_cast<FixedVectorType>(Element);
     return Vector ? Vector->getNumElements() : 1;
   }
-  bool isWhole(const ArrayAccess &Place) const {
+  bool accessesAll(const ArrayAccess &Place) const {
     return Place.getType() == Variable.getAllocatedType() && !Place.Constant &&
            Place.Variables.empty() && isa<FixedVectorType>(Place.getType());
   }
-  bool canShorten() const {
-    return ShortenTables && Element->isVectorTy() &&
-           getComponents() <= MostLanes;
+  bool canDropComponents() const {
+    return DropComponents && Element->isVectorTy() &&
+           getComponents() <= MaxComponents;
   }
   Constant *findConstant(const ArrayAccess &Place,
                          SmallPtrSetImpl<Instruction *> &OldValues) const;
-  bool suitsTable() const;
+  bool isProfitableAsTable() const;
   void removeVariable();
 
   AllocaInst &Variable;
@@ -100,7 +106,7 @@ private:
 
 char VectorReplacement::ID;
 INITIALIZE_PASS(VectorReplacement, "kgpu-vector-replacement",
-                "Replace small arrays by vectors", false, false)
+                "Move private arrays to registers or tables", false, false)
 
 FunctionPass *llvm::createVectorReplacementPass(bool IsKernel) {
   return IsKernel || Disable == cl::BOU_FALSE ? new VectorReplacement : nullptr;
@@ -109,8 +115,8 @@ FunctionPass *llvm::createVectorReplacementPass(bool IsKernel) {
 bool SmallArray::analyze() {
   if (!Shape.collect(Variable) || Shape.Accesses.empty())
     return false;
-  // A vector of which a pointer picks elements is one that is read as a whole,
-  // too.
+  // A single vector can be accessed as a whole, and its elements through a
+  // pointer.
   Type *All = Variable.getAllocatedType();
   Element = isa<FixedVectorType>(All) ? All->getScalarType()
                                       : Shape.Accesses[0].getType();
@@ -121,7 +127,7 @@ bool SmallArray::analyze() {
     return false;
   Count = Layout.getTypeAllocSize(Variable.getAllocatedType()) / ElementSize;
   return all_of(Shape.Accesses, [&](const ArrayAccess &Place) {
-    if (isWhole(Place))
+    if (accessesAll(Place))
       return Count == cast<FixedVectorType>(All)->getNumElements();
     return Place.getType() == Element && Place.Constant % ElementSize == 0 &&
            all_of(Place.Variables, [&](const KGPU::VariableOffset &Offset) {
@@ -140,8 +146,9 @@ void SmallArray::removeVariable() {
   Variable.eraseFromParent();
 }
 
-/// What the store at \p Place makes of its element, if it is known. Only some
-/// components may be: the others are what the element had before, nothing.
+/// Returns the constant that the store at \p Place writes, or null. If it only
+/// changes some components of an element, the others are undefined:
+/// \p OldValues receives the load of the element, which had no value before.
 Constant *
 SmallArray::findConstant(const ArrayAccess &Place,
                          SmallPtrSetImpl<Instruction *> &OldValues) const {
@@ -149,7 +156,7 @@ SmallArray::findConstant(const ArrayAccess &Place,
   SmallVector<const InsertElementInst *, 4> Changes;
   for (; auto *Change = dyn_cast<InsertElementInst>(Stored);
        Stored = Change->getOperand(0)) {
-    if (!canShorten() || !isa<Constant>(Change->getOperand(1)) ||
+    if (!canDropComponents() || !isa<Constant>(Change->getOperand(1)) ||
         !isa<ConstantInt>(Change->getOperand(2)))
       return nullptr;
     Changes.push_back(Change);
@@ -170,7 +177,8 @@ SmallArray::findConstant(const ArrayAccess &Place,
       Result = ConstantExpr::getInsertElement(
           Result, cast<Constant>(Change->getOperand(1)),
           cast<Constant>(Change->getOperand(2)));
-  // Tables hold no addresses of local memory: each kernel has its own.
+  // Tables can't contain addresses of local memory, which differ between
+  // kernels.
   return Result && !isa<ConstantExpr>(Result) &&
                  !Result->containsConstantExpression()
              ? Result
@@ -178,39 +186,41 @@ SmallArray::findConstant(const ArrayAccess &Place,
 }
 
 namespace {
-/// The constant elements of an array, without components that no element has.
+/// A table of the constant elements of an array, without components that are
+/// undefined in all of them.
 class ConstantTable {
 public:
   ConstantTable(Module &M, Type &Element, ArrayRef<Constant *> Elements,
-                bool Shorten);
+                bool ShouldDrop);
   Value *load(IRBuilder<> &B, Value *Index) const;
 
 private:
   Type *Element, *Row;
-  SmallVector<int, 4> Lanes; ///< in use; empty: all
+  SmallVector<int, 4> Components; ///< Those in the table; empty if it has all.
   GlobalVariable *Variable;
 };
 } // namespace
 
 ConstantTable::ConstantTable(Module &M, Type &Element,
-                             ArrayRef<Constant *> Elements, bool Shorten)
+                             ArrayRef<Constant *> Elements, bool ShouldDrop)
     : Element(&Element), Row(&Element) {
   SmallVector<Constant *, 16> Rows(Elements.begin(), Elements.end());
-  if (Shorten) {
+  if (ShouldDrop) {
     const int Count = cast<FixedVectorType>(Element).getNumElements();
-    for (int Lane = 0; Lane != Count; ++Lane)
+    for (int Component = 0; Component != Count; ++Component)
       if (any_of(Elements, [&](const Constant *Value) {
-            return !isa<UndefValue>(Value->getAggregateElement(Lane));
+            return !isa<UndefValue>(Value->getAggregateElement(Component));
           }))
-        Lanes.push_back(Lane);
-    // Three take the room of four.
-    if (Lanes.empty() || NextPowerOf2(Lanes.size() - 1) >= unsigned(Count))
-      Lanes.clear();
+        Components.push_back(Component);
+    // Three components occupy the space of four.
+    if (Components.empty() ||
+        NextPowerOf2(Components.size() - 1) >= unsigned(Count))
+      Components.clear();
   }
-  if (!Lanes.empty()) {
+  if (!Components.empty()) {
     for (Constant *&Value : Rows)
       Value = ConstantExpr::getShuffleVector(
-          Value, UndefValue::get(Value->getType()), Lanes);
+          Value, UndefValue::get(Value->getType()), Components);
     Row = Rows[0]->getType();
   }
   auto *Ty = ArrayType::get(Row, Rows.size());
@@ -225,30 +235,31 @@ Value *ConstantTable::load(IRBuilder<> &B, Value *Index) const {
   Value *Loaded =
       B.CreateLoad(Row, B.CreateInBoundsGEP(Variable->getValueType(), Variable,
                                             {B.getInt32(0), Index}));
-  if (Lanes.empty())
+  if (Components.empty())
     return Loaded;
-  SmallVector<int, 4> Places(cast<FixedVectorType>(Element)->getNumElements(),
-                             UndefMaskElem);
-  for (const auto &Lane : enumerate(Lanes))
-    Places[Lane.value()] = Lane.index();
-  return B.CreateShuffleVector(Loaded, Places);
+  SmallVector<int, 4> Mask(cast<FixedVectorType>(Element)->getNumElements(),
+                           UndefMaskElem);
+  for (const auto &Component : enumerate(Components))
+    Mask[Component.value()] = Component.index();
+  return B.CreateShuffleVector(Loaded, Mask);
 }
 
-/// The index of a table goes through the address register. That takes as long
-/// as writing some numbers, but the next reads hide it.
-bool SmallArray::suitsTable() const {
-  constexpr int64_t ManyNumbers = 9, ManyReads = 3;
-  return Count * getComponents() >= ManyNumbers ||
+/// The index of a table needs the address register. That takes as long as
+/// setting some elements, but further loads hide it.
+bool SmallArray::isProfitableAsTable() const {
+  constexpr int64_t MinComponents = 9, MinLoads = 3;
+  return Count * getComponents() >= MinComponents ||
          count_if(Shape.Accesses, [](const ArrayAccess &Place) {
            return isa<LoadInst>(Place.Access) && !Place.Variables.empty();
-         }) >= ManyReads;
+         }) >= MinLoads;
 }
 
-/// Where each element gets one constant, in front of all that reads it.
+/// Requires that each element is set once, to a constant, and that all stores
+/// dominate all loads.
 bool SmallArray::replaceByTable() {
-  constexpr int64_t MostElements = 1024;
-  if (!Shape.Fills.empty() || Count > MostElements ||
-      (Disable != cl::BOU_FALSE && !suitsTable()))
+  constexpr int64_t MaxElements = 1024;
+  if (!Shape.Fills.empty() || Count > MaxElements ||
+      (Disable != cl::BOU_FALSE && !isProfitableAsTable()))
     return false;
   SmallVector<Constant *, 16> Elements(Count);
   SmallVector<Instruction *, 16> Stores;
@@ -258,14 +269,14 @@ bool SmallArray::replaceByTable() {
     if (!Store)
       continue;
     const int64_t First = Place.Constant / ElementSize,
-                  End = First + (isWhole(Place) ? Count : 1);
+                  End = First + (accessesAll(Place) ? Count : 1);
     Constant *Value = findConstant(Place, OldValues);
     if (!Value || !Place.Variables.empty() || First < 0 || End > Count)
       return false;
     for (int64_t N = First; N != End; ++N) {
       if (Elements[N])
         return false;
-      Elements[N] = isWhole(Place) ? Value->getAggregateElement(N) : Value;
+      Elements[N] = accessesAll(Place) ? Value->getAggregateElement(N) : Value;
     }
     Stores.push_back(Place.Access);
   }
@@ -279,51 +290,55 @@ bool SmallArray::replaceByTable() {
     if (!Value)
       Value = UndefValue::get(Element);
   const ConstantTable Table(*Variable.getModule(), *Element, Elements,
-                            canShorten());
+                            canDropComponents());
   for (const ArrayAccess &Place : Shape.Accesses)
     if (isa<LoadInst>(Place.Access)) {
       IRBuilder<> B(Place.Access);
-      // What changes an element in a loop finds what it has left there.
+      // In a loop, a store of some components finds the element as the last
+      // iteration has left it.
       Place.Access->replaceAllUsesWith(
           OldValues.count(Place.Access) ? Elements[Place.Constant / ElementSize]
-          : isWhole(Place)              ? ConstantVector::get(Elements)
-                           : Table.load(B, createIndex(B, Place, ElementSize)));
+          : accessesAll(Place)
+              ? ConstantVector::get(Elements)
+              : Table.load(B, createIndex(B, Place, ElementSize)));
     }
   removeVariable();
   return true;
 }
 
-bool SmallArray::suitsVectors() const {
-  // Shorter arrays can lie in local memory. Two registers for an element, or a
-  // number of them that is no power of two, take far longer to pick from.
-  constexpr int64_t NearBytes = 32;
-  constexpr unsigned MostBits = 32;
-  // Mk4 chips store neighbours at once.
+bool SmallArray::isProfitableAsVectors() const {
+  // Shorter arrays can move to local memory. A variable index takes far longer
+  // if an element needs two registers, or if the number of elements isn't a
+  // power of two.
+  constexpr int64_t MinBytes = 32;
+  constexpr unsigned MaxBits = 32;
+  // Mk4 chips merge stores to adjacent private memory.
   if (!getTargetFeatureFlag(KF_HAS_MK5_ISA) ||
-      Count * ElementSize <= NearBytes || !isPowerOf2_64(Count) ||
-      Element->getScalarSizeInBits() > MostBits ||
+      Count * ElementSize <= MinBytes || !isPowerOf2_64(Count) ||
+      Element->getScalarSizeInBits() > MaxBits ||
       KGPU::holdCopy(Shape.Accesses, Count * ElementSize, Layout))
     return false;
-  // Cycles that each access gains or loses against private memory.
-  constexpr int KnownPlace = 3, Read = -6, Write = -8, LeastGain = 16;
+  // The cycles that an access saves compared with private memory.
+  constexpr int ConstantIndex = 3, VariableLoad = -6, VariableStore = -8,
+                MinGain = 16;
   const LoopInfo Loops(Tree);
   const Loop *L = Loops.getLoopFor(Shape.Accesses[0].Access->getParent());
   int Gain = 0;
   for (const ArrayAccess &Place : Shape.Accesses) {
-    // How often a loop runs may not be known.
+    // The trip count of a loop may be unknown.
     if (Loops.getLoopFor(Place.Access->getParent()) != L)
       return false;
     if (Place.Variables.empty())
-      Gain += KnownPlace;
+      Gain += ConstantIndex;
     else
-      Gain += isa<LoadInst>(Place.Access) ? Read : Write;
+      Gain += isa<LoadInst>(Place.Access) ? VariableLoad : VariableStore;
   }
-  return Gain > LeastGain;
+  return Gain > MinGain;
 }
 
 SmallVector<AllocaInst *, 4> SmallArray::replaceByVectors() {
-  constexpr int64_t MostElements = 16;
-  if (Count < 2 || Count > MostElements || !Shape.beginsWithZeros())
+  constexpr int64_t MaxElements = 16;
+  if (Count < 2 || Count > MaxElements || !Shape.hasOnlyZeroFills())
     return {};
   auto *Type = FixedVectorType::get(Element->getScalarType(), Count);
   SmallVector<AllocaInst *, 4> Vectors(getComponents());
@@ -336,7 +351,7 @@ SmallVector<AllocaInst *, 4> SmallArray::replaceByVectors() {
   for (const ArrayAccess &Place : Shape.Accesses) {
     IRBuilder<> B(Place.Access);
     auto *Store = dyn_cast<StoreInst>(Place.Access);
-    if (isWhole(Place)) {
+    if (accessesAll(Place)) {
       if (Store)
         B.CreateStore(Store->getValueOperand(), Vectors[0]);
       else
@@ -367,7 +382,7 @@ SmallVector<AllocaInst *, 4> SmallArray::replaceByVectors() {
 
 AllocaInst *SmallArray::packCounters() {
   KGPU::PackedCounters Counters(Shape, Count, Tree);
-  if (!Counters.fit())
+  if (!Counters.canPack())
     return nullptr;
   AllocaInst *Word = Counters.create(Variable);
   removeVariable();
@@ -390,7 +405,7 @@ bool VectorReplacement::runOnFunction(Function &F) {
     if (Array.replaceByTable())
       Changed = true;
     else if (Disable == cl::BOU_FALSE ||
-             (Disable == cl::BOU_UNSET && Array.suitsVectors()))
+             (Disable == cl::BOU_UNSET && Array.isProfitableAsVectors()))
       append_range(Vectors, Array.replaceByVectors());
     else if (Disable == cl::BOU_UNSET)
       if (AllocaInst *Word = Array.packCounters())

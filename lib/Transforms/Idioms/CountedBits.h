@@ -1,7 +1,7 @@
-//===- CountedBits.h - Population counts by sums of masked parts ----------===//
+//===- CountedBits.h - Recognise population counts --------------*- C++ -*-===//
 //
-// Programs add the bits of a number in pairs, the pairs in groups of four, and
-// so on. The GPU has an instruction that counts bits:
+// Programs count the set bits of an integer in pairs, then in groups of four,
+// and so on. The GPU has an instruction for that:
 //
 //   %a = and i64 %x, 0x5555555555555555
 //   %b = lshr i64 %x, 1
@@ -23,9 +23,9 @@ class Value;
 
 namespace KGPU {
 
-/// What \p Last takes from a count, from an instruction that counts; null if it
-/// isn't the last step of such sums: an addition, or a truncation or a mask
-/// that leaves the low bits of one.
+/// If \p Last is the last step of such a count, inserts a ctpop and returns the
+/// replacement of \p Last. Returns null otherwise. The last step is an
+/// addition, or a truncation or mask that preserves its low bits.
 Value *rewriteCountedBits(Instruction &Last);
 
 } // namespace KGPU

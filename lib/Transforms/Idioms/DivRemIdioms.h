@@ -1,9 +1,11 @@
-//===- DivRemIdioms.h - Places in rows, without a division ------*- C++ -*-===//
+//===- DivRemIdioms.h - Avoid divisions in index arithmetic -----*- C++ -*-===//
 //
-// Programs count the places of an image or a ring in one number, take that
-// apart into a row and a column, and put it together again; they go round at
-// the ends of a ring by a remainder. A division takes some twenty instructions,
-// and none of these needs one more than the first.
+// A division or remainder takes some twenty instructions. Several patterns of
+// index arithmetic need no division, or only one:
+//
+//   (i / w + 1) * w + i % w   ->   i + w                       rows and columns
+//   (i % w + 1) % w           ->   i % w + 1, or 0 if it is w  ring buffers
+//   i % (1 << n)              ->   i & ((1 << n) - 1)
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,12 +18,12 @@ class Value;
 
 namespace KGPU {
 
-/// What takes the place of a remainder by a power of two that only the running
-/// program knows, or of a step around a ring; null for any other.
+/// Replaces a remainder by a power of two that isn't constant, or the remainder
+/// after a step in a ring buffer. Returns null for any other.
 Value *rewriteRemainder(BinaryOperator &I);
 
-/// The place itself, with the distance to it, where \p Sum puts it together
-/// from its row and its column; null for any other sum.
+/// If \p Sum is computed from the row and the column of an index, returns the
+/// index, with the offset that is added to it. Returns null otherwise.
 Value *joinRowAndColumn(BinaryOperator &Sum);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- Parity.cpp - Whether an odd number of bits is set ------------------===//
+//===- Parity.cpp - Recognise parity computations -------------------------===//
 
 #include "Transforms/Idioms/Parity.h"
 #include "llvm/IR/IRBuilder.h"
@@ -7,63 +7,68 @@
 using namespace llvm;
 using namespace llvm::PatternMatch;
 
-/// Bit N is the parity of the bits of N.
+/// Bit N is the parity of the integer N.
 static constexpr uint64_t Parities = 0x96696996;
 
 namespace {
-/// Goes back from one bit of a number to earlier numbers, of which it is the
-/// parity of some bits.
-class FoldedNumber {
+/// Follows a computation back from one bit of an integer. In each step, that
+/// bit is the parity of some bits of the integer V.
+class ParityMatcher {
 public:
-  explicit FoldedNumber(Value *Last)
+  explicit ParityMatcher(Value *Last)
       : V(Last), Bits(Last->getType()->getIntegerBitWidth(), 1) {}
 
-  bool goBack();
+  bool matchStep();
 
   Value *V;
   APInt Bits;
-  /// How many instructions lie behind the number.
-  unsigned Steps = 0;
+  /// The number of instructions between V and the bit.
+  unsigned NumReplaced = 0;
 
 private:
-  /// How many of them read it: one with other readers is there anyway.
-  unsigned Readers = 1;
+  /// The number of these that use V. If it has other uses, it remains in any
+  /// case.
+  unsigned NumUses = 1;
 };
 } // namespace
 
-/// The bits of a number that decide about \p Bits of the same shifted right.
-static APInt unshift(const APInt &Bits, unsigned Places, bool IsSigned) {
-  APInt Before = Bits << Places;
-  // The highest bit comes into all places that become free.
-  if (IsSigned && Bits.getHiBits(Places).countPopulation() % 2)
+/// The bits of an integer that have the same parity as \p Bits of the integer
+/// shifted right.
+static APInt getBitsBeforeShift(const APInt &Bits, unsigned Amount,
+                                bool IsSigned) {
+  APInt Before = Bits << Amount;
+  // An arithmetic shift inserts copies of the sign bit.
+  if (IsSigned && Bits.getHiBits(Amount).countPopulation() % 2)
     Before.flipBit(Bits.getBitWidth() - 1);
   return Before;
 }
 
-bool FoldedNumber::goBack() {
+bool ParityMatcher::matchStep() {
   Value *X, *Shifted;
-  const APInt *C, *Place;
-  if (!V->hasNUses(Readers))
+  const APInt *C, *TableMask;
+  if (!V->hasNUses(NumUses))
     return false;
   if (match(V, m_c_Xor(m_Value(X),
                        m_CombineAnd(m_OneUse(m_Value(Shifted)),
                                     m_Shr(m_Deferred(X), m_APInt(C))))) &&
       C->ult(Bits.getBitWidth())) {
-    Bits ^= unshift(Bits, C->getZExtValue(), isa<AShrOperator>(Shifted));
-    Readers = 2;
+    Bits ^=
+        getBitsBeforeShift(Bits, C->getZExtValue(), isa<AShrOperator>(Shifted));
+    NumUses = 2;
   } else if (Bits.isOne() &&
-             match(V, m_LShr(m_APInt(C),
-                             m_OneUse(m_And(m_Value(X), m_APInt(Place))))) &&
-             Place->isMask() && Place->ult(32) &&
-             *C == (Parities &
-                    maskTrailingOnes<uint64_t>(Place->getZExtValue() + 1))) {
-    Bits = *Place;
-    Readers = 1;
+             match(V,
+                   m_LShr(m_APInt(C),
+                          m_OneUse(m_And(m_Value(X), m_APInt(TableMask))))) &&
+             TableMask->isMask() && TableMask->ult(32) &&
+             *C == (Parities & maskTrailingOnes<uint64_t>(
+                                   TableMask->getZExtValue() + 1))) {
+    Bits = *TableMask;
+    NumUses = 1;
   } else {
     return false;
   }
   V = X;
-  Steps += 2;
+  NumReplaced += 2;
   return true;
 }
 
@@ -73,12 +78,12 @@ Value *KGPU::rewriteParity(Instruction &Mask) {
       !match(&Mask, m_And(m_Value(Last), m_One())))
     return nullptr;
   match(Last, m_OneUse(m_Trunc(m_Value(Last))));
-  FoldedNumber Number(Last);
-  while (Number.goBack())
+  ParityMatcher Number(Last);
+  while (Number.matchStep())
     ;
-  constexpr unsigned StepsToCount = 3;
+  constexpr unsigned CostOfCount = 3;
   const unsigned Width = Number.Bits.getBitWidth();
-  if (Number.Steps < StepsToCount || Width > 64 || !isPowerOf2_32(Width))
+  if (Number.NumReplaced < CostOfCount || Width > 64 || !isPowerOf2_32(Width))
     return nullptr;
   IRBuilder<> B(&Mask);
   Value *Count = B.CreateUnaryIntrinsic(

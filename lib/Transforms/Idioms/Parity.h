@@ -1,7 +1,8 @@
-//===- Parity.h - Whether an odd number of bits is set ----------*- C++ -*-===//
+//===- Parity.h - Recognise parity computations -----------------*- C++ -*-===//
 //
-// Programs fold a number onto itself until one bit is left, or look that up
-// for the last four. The GPU has an instruction that counts bits:
+// Programs compute the parity of an integer by xoring its halves until one bit
+// remains, or with a table for the last four bits. The GPU has an instruction
+// that counts bits:
 //
 //   x ^= x >> 16, x ^= x >> 8, x ^= x >> 4       ->  ctpop(x) & 1
 //   x ^= x >> 2, x ^= x >> 1, x & 1
@@ -18,8 +19,9 @@ class Value;
 
 namespace KGPU {
 
-/// The same bit as \p Mask, which takes one bit, from an instruction that
-/// counts. Null where that has no fewer steps.
+/// If the single bit that \p Mask extracts is a parity, inserts a ctpop and
+/// returns the replacement of \p Mask. Returns null otherwise, or if that needs
+/// as many instructions.
 Value *rewriteParity(Instruction &Mask);
 
 } // namespace KGPU

@@ -1,8 +1,12 @@
-//===- SaturatingSums.h - Sums that stop at the limits of their type ------===//
+//===- SaturatingSums.h - Recognise saturating additions --------*- C++ -*-===//
 //
-// Programs write them as a sum, and choices of the largest or the smallest
-// number by the signs of the operands and the result. The GPU has one
-// instruction for all of it.
+// Programs write a saturating addition or subtraction as the plain one, with
+// selects of the limits that depend on the signs of its operands and its
+// result. The GPU has an instruction for that:
+//
+//   s = x + y
+//   x < 0 && y < 0 && s >= 0 ? INT_MIN          ->   sadd.sat(x, y)
+//   : x >= 0 && y >= 0 && s < 0 ? INT_MAX : s
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,15 +19,14 @@ class Value;
 
 namespace KGPU {
 
-/// A saturating addition or subtraction in place of \p Last, the last of the
-/// choices; null if it is anything else.
+/// If \p Last is the last of these selects, returns a saturating addition or
+/// subtraction; null otherwise.
 Value *rewriteSaturatingSum(SelectInst &Last);
 
-/// One step for a comparison and a choice between the limit and the sum, where
-/// only the comparison has room for more than the limit; null if \p Choice is
-/// anything else:
+/// If \p Choice clamps a value to an upper limit, but only the comparison is in
+/// a wider type, returns a minimum in that type. Returns null otherwise:
 ///
-///   (uchar)(x + y > 255 ? 255 : x + y)
+///   (uchar)(x + y > 255 ? 255 : x + y)   ->   (uchar)min(x + y, 255)
 Value *rewriteLimitedSum(SelectInst &Choice);
 
 } // namespace KGPU
