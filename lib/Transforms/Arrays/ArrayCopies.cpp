@@ -115,7 +115,7 @@ public:
   SmallVector<Instruction *, 16> Stores;
 
 private:
-  bool addStore(const ArrayAccess &Place);
+  bool addStore(const ArrayAccess &A);
 
   const DataLayout &Layout;
   int64_t NumBytes = 0; ///< The number of bytes that the stores fill so far.
@@ -126,11 +126,11 @@ private:
 };
 } // namespace
 
-bool ElementCopies::addStore(const ArrayAccess &Place) {
-  auto *Store = cast<StoreInst>(Place.Access);
+bool ElementCopies::addStore(const ArrayAccess &A) {
+  auto *Store = cast<StoreInst>(A.Access);
   auto *Load = dyn_cast<LoadInst>(Store->getValueOperand());
-  if (!Load || !Load->isSimple() || !Place.Variables.empty() ||
-      Place.Constant != NumBytes || Load->getParent() != Store->getParent())
+  if (!Load || !Load->isSimple() || !A.Variables.empty() ||
+      A.Constant != NumBytes || Load->getParent() != Store->getParent())
     return false;
   ArrayAccess SourceAccess{Load, 0, {}};
   Value *Base = KGPU::findBase(Load->getPointerOperand(), SourceAccess, Layout);
@@ -140,7 +140,7 @@ bool ElementCopies::addStore(const ArrayAccess &Place) {
     First = Load;
     Last = Store;
   } else if (Base != Source ||
-             SourceAccess.Constant != FirstSource.Constant + Place.Constant ||
+             SourceAccess.Constant != FirstSource.Constant + A.Constant ||
              SourceAccess.Variables != FirstSource.Variables ||
              Load->getParent() != First->getParent()) {
     return false;
@@ -148,21 +148,20 @@ bool ElementCopies::addStore(const ArrayAccess &Place) {
   First = Load->comesBefore(First) ? Load : First;
   Last = Last->comesBefore(Store) ? Store : Last;
   Stores.push_back(Store);
-  NumBytes += Layout.getTypeStoreSize(Place.getType());
+  NumBytes += Layout.getTypeStoreSize(A.getType());
   return true;
 }
 
 bool ElementCopies::find(ArrayRef<ArrayAccess> Accesses, uint64_t Bytes) {
   SmallVector<const ArrayAccess *, 16> Writes;
-  for (const ArrayAccess &Place : Accesses)
-    if (isa<StoreInst>(Place.Access))
-      Writes.push_back(&Place);
+  for (const ArrayAccess &A : Accesses)
+    if (isa<StoreInst>(A.Access))
+      Writes.push_back(&A);
   llvm::stable_sort(Writes, [](const ArrayAccess *A, const ArrayAccess *B) {
     return A->Constant < B->Constant;
   });
   return Writes.size() >= MinElements &&
-         all_of(Writes,
-                [&](const ArrayAccess *Place) { return addStore(*Place); }) &&
+         all_of(Writes, [&](const ArrayAccess *A) { return addStore(*A); }) &&
          uint64_t(NumBytes) == Bytes;
 }
 
@@ -188,8 +187,8 @@ bool CopiedArray::findElementCopies(const DominatorTree &Tree) {
       !Elements.find(Shape.Accesses,
                      Layout.getTypeAllocSize(Variable->getAllocatedType())))
     return false;
-  for (const ArrayAccess &Place : Shape.Accesses)
-    if (auto *Load = dyn_cast<LoadInst>(Place.Access))
+  for (const ArrayAccess &A : Shape.Accesses)
+    if (auto *Load = dyn_cast<LoadInst>(A.Access))
       Loads.push_back(Load);
   Copies.push_back(Elements.getCopy());
   Others = std::move(Shape.Others);

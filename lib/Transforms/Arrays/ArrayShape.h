@@ -37,13 +37,12 @@ struct ArrayAccess {
 };
 
 /// Returns the base that \p Pointer is derived from, and adds the offset
-/// between them to \p Place.
-Value *findBase(Value *Pointer, ArrayAccess &Place, const DataLayout &Layout);
+/// between them to \p A.
+Value *findBase(Value *Pointer, ArrayAccess &A, const DataLayout &Layout);
 
-/// Emits the index of the element at \p Place, for elements of \p ElementSize
+/// Emits the index of the element at \p A, for elements of \p ElementSize
 /// bytes.
-Value *createIndex(IRBuilder<> &B, const ArrayAccess &Place,
-                   int64_t ElementSize);
+Value *createIndex(IRBuilder<> &B, const ArrayAccess &A, int64_t ElementSize);
 
 /// A memset of a whole variable, or a store of 0 that replaces one.
 struct ArrayFill {
@@ -67,7 +66,7 @@ public:
   SmallVector<Instruction *, 16> Others;
 
 private:
-  bool collect(Instruction &Pointer, const ArrayAccess &Place,
+  bool collect(Instruction &Pointer, const ArrayAccess &A,
                const DataLayout &Layout);
 
   uint64_t Size = 0;

@@ -112,8 +112,8 @@ static SmallVector<const Value *, 4> getSources(const Instruction &I) {
     if (Stored->getType()->isPointerTy())
       return {Stored};
   } else if (I.getType()->isPointerTy()) {
-    if (const auto *Choice = dyn_cast<SelectInst>(&I))
-      return {Choice->getTrueValue(), Choice->getFalseValue()};
+    if (const auto *Select = dyn_cast<SelectInst>(&I))
+      return {Select->getTrueValue(), Select->getFalseValue()};
     if (isa<PHINode>(I))
       return {I.value_op_begin(), I.value_op_end()};
     if (const auto *Load = dyn_cast<LoadInst>(&I))

@@ -97,10 +97,10 @@ bool PackedCounters::findLimit(uint64_t &Limit) {
       Shape.Accesses[0].Access->getModule()->getDataLayout();
   uint64_t MaxConstant = 0;
   bool HasVariableLoad = false;
-  for (const ArrayAccess &Place : Shape.Accesses) {
-    const auto *Store = dyn_cast<StoreInst>(Place.Access);
+  for (const ArrayAccess &A : Shape.Accesses) {
+    const auto *Store = dyn_cast<StoreInst>(A.Access);
     if (!Store) {
-      HasVariableLoad |= !Place.Variables.empty();
+      HasVariableLoad |= !A.Variables.empty();
       continue;
     }
     if (const auto *Written = dyn_cast<ConstantInt>(Store->getValueOperand())) {
@@ -132,9 +132,7 @@ bool PackedCounters::canPack() {
   if (!Element->isIntegerTy() || Count < 2 || Count > WordBits ||
       !Shape.hasOnlyZeroFills() ||
       any_of(Shape.Accesses,
-             [&](const ArrayAccess &Place) {
-               return Place.getType() != Element;
-             }) ||
+             [&](const ArrayAccess &A) { return A.getType() != Element; }) ||
       !findLimit(Limit))
     return false;
   // A power of two allows to compute the position of a counter by a shift.
@@ -146,17 +144,17 @@ bool PackedCounters::canPack() {
          MinBits <= Element->getIntegerBitWidth();
 }
 
-void PackedCounters::replaceAccess(const ArrayAccess &Place, AllocaInst &Word) {
-  IRBuilder<> B(Place.Access);
-  Type *Element = Place.getType(), *Int = B.getInt32Ty();
+void PackedCounters::replaceAccess(const ArrayAccess &A, AllocaInst &Word) {
+  IRBuilder<> B(A.Access);
+  Type *Element = A.getType(), *Int = B.getInt32Ty();
   Value *Shift =
-      B.CreateMul(createIndex(B, Place, Element->getIntegerBitWidth() / 8),
+      B.CreateMul(createIndex(B, A, Element->getIntegerBitWidth() / 8),
                   B.getInt32(CounterBits));
   Value *Mask = B.getInt32((1u << CounterBits) - 1),
         *All = B.CreateLoad(Int, &Word);
-  auto *Store = dyn_cast<StoreInst>(Place.Access);
+  auto *Store = dyn_cast<StoreInst>(A.Access);
   if (!Store) {
-    Place.Access->replaceAllUsesWith(B.CreateZExtOrTrunc(
+    A.Access->replaceAllUsesWith(B.CreateZExtOrTrunc(
         B.CreateAnd(B.CreateLShr(All, Shift), Mask), Element));
     return;
   }
@@ -176,7 +174,7 @@ AllocaInst *PackedCounters::create(AllocaInst &Array) {
   B.CreateStore(B.getInt32(0), Word);
   for (const ArrayFill &Fill : Shape.Fills)
     IRBuilder<>(Fill.Access).CreateStore(B.getInt32(0), Word);
-  for (const ArrayAccess &Place : Shape.Accesses)
-    replaceAccess(Place, *Word);
+  for (const ArrayAccess &A : Shape.Accesses)
+    replaceAccess(A, *Word);
   return Word;
 }

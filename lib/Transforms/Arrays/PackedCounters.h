@@ -40,7 +40,7 @@ public:
 
 private:
   bool findLimit(uint64_t &Limit);
-  void replaceAccess(const ArrayAccess &Place, AllocaInst &Word);
+  void replaceAccess(const ArrayAccess &A, AllocaInst &Word);
 
   const ArrayShape &Shape;
   const DominatorTree &Tree;

@@ -82,15 +82,15 @@ private:
     const auto *Vector = dyn_cast<FixedVectorType>(Element);
     return Vector ? Vector->getNumElements() : 1;
   }
-  bool accessesAll(const ArrayAccess &Place) const {
-    return Place.getType() == Variable.getAllocatedType() && !Place.Constant &&
-           Place.Variables.empty() && isa<FixedVectorType>(Place.getType());
+  bool accessesAll(const ArrayAccess &A) const {
+    return A.getType() == Variable.getAllocatedType() && !A.Constant &&
+           A.Variables.empty() && isa<FixedVectorType>(A.getType());
   }
   bool canDropComponents() const {
     return DropComponents && Element->isVectorTy() &&
            getComponents() <= MaxComponents;
   }
-  Constant *findConstant(const ArrayAccess &Place,
+  Constant *findConstant(const ArrayAccess &A,
                          SmallPtrSetImpl<Instruction *> &OldValues) const;
   bool isProfitableAsTable() const;
   void removeVariable();
@@ -126,19 +126,19 @@ bool SmallArray::analyze() {
       Layout.getTypeSizeInBits(Element) != 8 * uint64_t(ElementSize))
     return false;
   Count = Layout.getTypeAllocSize(Variable.getAllocatedType()) / ElementSize;
-  return all_of(Shape.Accesses, [&](const ArrayAccess &Place) {
-    if (accessesAll(Place))
+  return all_of(Shape.Accesses, [&](const ArrayAccess &A) {
+    if (accessesAll(A))
       return Count == cast<FixedVectorType>(All)->getNumElements();
-    return Place.getType() == Element && Place.Constant % ElementSize == 0 &&
-           all_of(Place.Variables, [&](const KGPU::VariableOffset &Offset) {
+    return A.getType() == Element && A.Constant % ElementSize == 0 &&
+           all_of(A.Variables, [&](const KGPU::VariableOffset &Offset) {
              return Offset.Factor % ElementSize == 0;
            });
   });
 }
 
 void SmallArray::removeVariable() {
-  for (const ArrayAccess &Place : Shape.Accesses)
-    Place.Access->eraseFromParent();
+  for (const ArrayAccess &A : Shape.Accesses)
+    A.Access->eraseFromParent();
   for (const KGPU::ArrayFill &Fill : Shape.Fills)
     Fill.Access->eraseFromParent();
   for (Instruction *Other : reverse(Shape.Others))
@@ -146,13 +146,13 @@ void SmallArray::removeVariable() {
   Variable.eraseFromParent();
 }
 
-/// Returns the constant that the store at \p Place writes, or null. If it only
+/// Returns the constant that the store at \p A writes, or null. If it only
 /// changes some components of an element, the others are undefined:
 /// \p OldValues receives the load of the element, which had no value before.
 Constant *
-SmallArray::findConstant(const ArrayAccess &Place,
+SmallArray::findConstant(const ArrayAccess &A,
                          SmallPtrSetImpl<Instruction *> &OldValues) const {
-  Value *Stored = cast<StoreInst>(Place.Access)->getValueOperand();
+  Value *Stored = cast<StoreInst>(A.Access)->getValueOperand();
   SmallVector<const InsertElementInst *, 4> Changes;
   for (; auto *Change = dyn_cast<InsertElementInst>(Stored);
        Stored = Change->getOperand(0)) {
@@ -165,7 +165,7 @@ SmallArray::findConstant(const ArrayAccess &Place,
     const auto Old = find_if(Shape.Accesses, [&](const ArrayAccess &Other) {
       return Other.Access == Load;
     });
-    if (Old == Shape.Accesses.end() || Old->Constant != Place.Constant ||
+    if (Old == Shape.Accesses.end() || Old->Constant != A.Constant ||
         !Old->Variables.empty() || !Load->hasOneUse())
       return nullptr;
     OldValues.insert(Load);
@@ -249,8 +249,8 @@ Value *ConstantTable::load(IRBuilder<> &B, Value *Index) const {
 bool SmallArray::isProfitableAsTable() const {
   constexpr int64_t MinComponents = 9, MinLoads = 3;
   return Count * getComponents() >= MinComponents ||
-         count_if(Shape.Accesses, [](const ArrayAccess &Place) {
-           return isa<LoadInst>(Place.Access) && !Place.Variables.empty();
+         count_if(Shape.Accesses, [](const ArrayAccess &A) {
+           return isa<LoadInst>(A.Access) && !A.Variables.empty();
          }) >= MinLoads;
 }
 
@@ -264,26 +264,26 @@ bool SmallArray::replaceByTable() {
   SmallVector<Constant *, 16> Elements(Count);
   SmallVector<Instruction *, 16> Stores;
   SmallPtrSet<Instruction *, 16> OldValues;
-  for (const ArrayAccess &Place : Shape.Accesses) {
-    auto *Store = dyn_cast<StoreInst>(Place.Access);
+  for (const ArrayAccess &A : Shape.Accesses) {
+    auto *Store = dyn_cast<StoreInst>(A.Access);
     if (!Store)
       continue;
-    const int64_t First = Place.Constant / ElementSize,
-                  End = First + (accessesAll(Place) ? Count : 1);
-    Constant *Value = findConstant(Place, OldValues);
-    if (!Value || !Place.Variables.empty() || First < 0 || End > Count)
+    const int64_t First = A.Constant / ElementSize,
+                  End = First + (accessesAll(A) ? Count : 1);
+    Constant *Value = findConstant(A, OldValues);
+    if (!Value || !A.Variables.empty() || First < 0 || End > Count)
       return false;
     for (int64_t N = First; N != End; ++N) {
       if (Elements[N])
         return false;
-      Elements[N] = accessesAll(Place) ? Value->getAggregateElement(N) : Value;
+      Elements[N] = accessesAll(A) ? Value->getAggregateElement(N) : Value;
     }
-    Stores.push_back(Place.Access);
+    Stores.push_back(A.Access);
   }
-  for (const ArrayAccess &Place : Shape.Accesses)
-    if (isa<LoadInst>(Place.Access) && !OldValues.count(Place.Access) &&
+  for (const ArrayAccess &A : Shape.Accesses)
+    if (isa<LoadInst>(A.Access) && !OldValues.count(A.Access) &&
         !all_of(Stores, [&](Instruction *Store) {
-          return Tree.dominates(Store, Place.Access);
+          return Tree.dominates(Store, A.Access);
         }))
       return false;
   for (Constant *&Value : Elements)
@@ -291,16 +291,15 @@ bool SmallArray::replaceByTable() {
       Value = UndefValue::get(Element);
   const ConstantTable Table(*Variable.getModule(), *Element, Elements,
                             canDropComponents());
-  for (const ArrayAccess &Place : Shape.Accesses)
-    if (isa<LoadInst>(Place.Access)) {
-      IRBuilder<> B(Place.Access);
+  for (const ArrayAccess &A : Shape.Accesses)
+    if (isa<LoadInst>(A.Access)) {
+      IRBuilder<> B(A.Access);
       // In a loop, a store of some components finds the element as the last
       // iteration has left it.
-      Place.Access->replaceAllUsesWith(
-          OldValues.count(Place.Access) ? Elements[Place.Constant / ElementSize]
-          : accessesAll(Place)
-              ? ConstantVector::get(Elements)
-              : Table.load(B, createIndex(B, Place, ElementSize)));
+      A.Access->replaceAllUsesWith(
+          OldValues.count(A.Access) ? Elements[A.Constant / ElementSize]
+          : accessesAll(A)          ? ConstantVector::get(Elements)
+                           : Table.load(B, createIndex(B, A, ElementSize)));
     }
   removeVariable();
   return true;
@@ -324,14 +323,14 @@ bool SmallArray::isProfitableAsVectors() const {
   const LoopInfo Loops(Tree);
   const Loop *L = Loops.getLoopFor(Shape.Accesses[0].Access->getParent());
   int Gain = 0;
-  for (const ArrayAccess &Place : Shape.Accesses) {
+  for (const ArrayAccess &A : Shape.Accesses) {
     // The trip count of a loop may be unknown.
-    if (Loops.getLoopFor(Place.Access->getParent()) != L)
+    if (Loops.getLoopFor(A.Access->getParent()) != L)
       return false;
-    if (Place.Variables.empty())
+    if (A.Variables.empty())
       Gain += ConstantIndex;
     else
-      Gain += isa<LoadInst>(Place.Access) ? VariableLoad : VariableStore;
+      Gain += isa<LoadInst>(A.Access) ? VariableLoad : VariableStore;
   }
   return Gain > MinGain;
 }
@@ -348,17 +347,17 @@ SmallVector<AllocaInst *, 4> SmallArray::replaceByVectors() {
       IRBuilder<>(Fill.Access)
           .CreateStore(Constant::getNullValue(Type), Vector);
   }
-  for (const ArrayAccess &Place : Shape.Accesses) {
-    IRBuilder<> B(Place.Access);
-    auto *Store = dyn_cast<StoreInst>(Place.Access);
-    if (accessesAll(Place)) {
+  for (const ArrayAccess &A : Shape.Accesses) {
+    IRBuilder<> B(A.Access);
+    auto *Store = dyn_cast<StoreInst>(A.Access);
+    if (accessesAll(A)) {
       if (Store)
         B.CreateStore(Store->getValueOperand(), Vectors[0]);
       else
-        Place.Access->replaceAllUsesWith(B.CreateLoad(Type, Vectors[0]));
+        A.Access->replaceAllUsesWith(B.CreateLoad(Type, Vectors[0]));
       continue;
     }
-    Value *Index = createIndex(B, Place, ElementSize);
+    Value *Index = createIndex(B, A, ElementSize);
     Value *Result = UndefValue::get(Element);
     for (unsigned N = 0; N != Vectors.size(); ++N) {
       Value *All = B.CreateLoad(Type, Vectors[N]);
@@ -374,7 +373,7 @@ SmallVector<AllocaInst *, 4> SmallArray::replaceByVectors() {
           Element->isVectorTy() ? B.CreateInsertElement(Result, Part, N) : Part;
     }
     if (!Store)
-      Place.Access->replaceAllUsesWith(Result);
+      A.Access->replaceAllUsesWith(Result);
   }
   removeVariable();
   return Vectors;

@@ -259,9 +259,9 @@ Value *Shuffle::getBlockSize() {
 /// The source lane, in blocks of \p Size lanes.
 Value *Shuffle::getSource(Value *Size) {
   Value *Mask = B.CreateSub(Size, B.getInt32(1));
-  const auto Within = [&](Value *Id) {
+  const auto Within = [&](Value *LaneInBlock) {
     return B.CreateOr(B.CreateAnd(Lane, B.CreateNot(Mask)),
-                      B.CreateAnd(Id, Mask));
+                      B.CreateAnd(LaneInBlock, Mask));
   };
   switch (Mode) {
   case ShuffleUp:
@@ -283,10 +283,11 @@ Value *Shuffle::getSource(Value *Size) {
 Value *Shuffle::replaceOutside(Value *Result, Value *Size) {
   if (OutsideValue == Data || (Mode != ShuffleUp && Mode != ShuffleDown))
     return Result;
-  Value *Id = B.CreateAnd(Lane, B.CreateSub(Size, B.getInt32(1)));
-  Value *Room = Mode == ShuffleUp ? Id : B.CreateSub(Size, Id);
-  Value *IsInside = Mode == ShuffleUp ? B.CreateICmpULE(Index, Room)
-                                      : B.CreateICmpULT(Index, Room);
+  Value *LaneInBlock = B.CreateAnd(Lane, B.CreateSub(Size, B.getInt32(1)));
+  Value *Limit =
+      Mode == ShuffleUp ? LaneInBlock : B.CreateSub(Size, LaneInBlock);
+  Value *IsInside = Mode == ShuffleUp ? B.CreateICmpULE(Index, Limit)
+                                      : B.CreateICmpULT(Index, Limit);
   return B.CreateSelect(IsInside, Result, OutsideValue);
 }
 

@@ -106,11 +106,11 @@ bool SignCase::isSaturated(const Value *V) const {
   const bool HaveSameSign = X == Y;
   const bool Overflows =
       HaveSameSign == (Sum.getOpcode() == Instruction::Add) && Result != X;
-  while (const auto *Choice = dyn_cast<SelectInst>(V)) {
-    const KnownBits Condition = getKnownBits(Choice->getCondition(), MaxDepth);
+  while (const auto *Select = dyn_cast<SelectInst>(V)) {
+    const KnownBits Condition = getKnownBits(Select->getCondition(), MaxDepth);
     if (!Condition.isConstant())
       return false;
-    V = Condition.isZero() ? Choice->getFalseValue() : Choice->getTrueValue();
+    V = Condition.isZero() ? Select->getFalseValue() : Select->getTrueValue();
   }
   if (!Overflows)
     return V == &Sum;
@@ -177,15 +177,15 @@ static bool isTruncated(const Value *Narrow, const Value *Wide,
   }
 }
 
-Value *KGPU::rewriteLimitedSum(SelectInst &Choice) {
-  Value *Wide, *ClampedValue = Choice.getFalseValue(),
-               *Limit = Choice.getTrueValue();
+Value *KGPU::rewriteLimitedSum(SelectInst &Select) {
+  Value *Wide, *ClampedValue = Select.getFalseValue(),
+               *Limit = Select.getTrueValue();
   const APInt *Bound;
   ICmpInst::Predicate Order;
-  if (!match(Choice.getCondition(),
+  if (!match(Select.getCondition(),
              m_ICmp(Order, m_Value(Wide), m_APInt(Bound))) ||
       Wide->getType()->getScalarSizeInBits() <=
-          Choice.getType()->getScalarSizeInBits())
+          Select.getType()->getScalarSizeInBits())
     return nullptr;
   APInt Largest = *Bound;
   if (Order == ICmpInst::ICMP_ULT || Order == ICmpInst::ICMP_SLT) {
@@ -203,10 +203,10 @@ Value *KGPU::rewriteLimitedSum(SelectInst &Choice) {
       *Last != Largest.trunc(Last->getBitWidth()) ||
       !isTruncated(ClampedValue, Wide, MaxTerms))
     return nullptr;
-  IRBuilder<> B(&Choice);
+  IRBuilder<> B(&Select);
   return B.CreateTrunc(
       B.CreateBinaryIntrinsic(ICmpInst::isSigned(Order) ? Intrinsic::smin
                                                         : Intrinsic::umin,
                               Wide, ConstantInt::get(Wide->getType(), Largest)),
-      Choice.getType());
+      Select.getType());
 }

@@ -23,11 +23,11 @@ namespace KGPU {
 /// subtraction; null otherwise.
 Value *rewriteSaturatingSum(SelectInst &Last);
 
-/// If \p Choice clamps a value to an upper limit, but only the comparison is in
+/// If \p Select clamps a value to an upper limit, but only the comparison is in
 /// a wider type, returns a minimum in that type. Returns null otherwise:
 ///
 ///   (uchar)(x + y > 255 ? 255 : x + y)   ->   (uchar)min(x + y, 255)
-Value *rewriteLimitedSum(SelectInst &Choice);
+Value *rewriteLimitedSum(SelectInst &Select);
 
 } // namespace KGPU
 } // namespace llvm

@@ -99,8 +99,8 @@ static void findPadding(const Constant &C, const DataLayout &DL,
         DL, Offset, /*AllowNonInbounds=*/true);
     if (const auto *G = dyn_cast<GlobalVariable>(Base)) {
       if (Offset.isNegative()) {
-        uint64_t &Most = Padding[const_cast<GlobalVariable *>(G)];
-        Most = std::max(Most, (-Offset).getZExtValue());
+        uint64_t &Bytes = Padding[const_cast<GlobalVariable *>(G)];
+        Bytes = std::max(Bytes, (-Offset).getZExtValue());
       }
       return;
     }
@@ -113,7 +113,7 @@ static void findPadding(const Constant &C, const DataLayout &DL,
 /// 1. The runtime relocates 64-bit addresses with unsigned offsets, so that the
 /// element has to be in the same object.
 static bool padVariables(Module &M) {
-  constexpr uint64_t Most = 1 << 16;
+  constexpr uint64_t MaxPadding = 1 << 16;
   const DataLayout &DL = M.getDataLayout();
   if (DL.getPointerSize(GLOBAL_ADDR_SPACE) != 8)
     return false;
@@ -122,7 +122,7 @@ static bool padVariables(Module &M) {
     if (G.hasInitializer())
       findPadding(*G.getInitializer(), DL, Padding);
   Padding.remove_if([](const auto &R) {
-    return R.second > Most || !R.first->hasInitializer();
+    return R.second > MaxPadding || !R.first->hasInitializer();
   });
   for (const auto &[G, Bytes] : Padding)
     mergeVariables(M, G, Bytes);
