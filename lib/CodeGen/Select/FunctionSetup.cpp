@@ -11,6 +11,7 @@
 #include "CodeGen/Target/Registers/RegisterBudget.h"
 #include "IR/GroupSize.h"
 #include "IR/KernelQueries.h"
+#include "IR/Metadata/Marks.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/InstIterator.h"
 
@@ -85,6 +86,7 @@ void KGPUFastISel::tryEnablingPerWavePrivateMemLayout() {
                  (Program.isKernel() || Program.isNewGraphics()) &&
                  GpuTM.Functions.get_function_attribute(
                      &F, KGPU::FuncPrivMemLayout) != KGPU::PrivMem_PerFiber &&
+                 !F.hasMetadata(KGPU::Mark::LanePrivateMemory) &&
                  none_of(instructions(F), needsPerFiberLayout);
   GpuTM.setPrivMemModeFixed(!PerWave);
   GpuTM.Functions.set_function_attribute(&F, KGPU::FuncPrivMemLayout,

@@ -2,8 +2,9 @@
 
 @shared = internal addrspace(3) global [4 x i32] undef
 
-; All calls pass private memory, some through another function.
-; CHECK: define internal i32 @inner(i32* nocapture %p, i32 %n)
+; All calls pass private memory, some through another function. Its layout
+; remains the one of generic accesses, which load several words at once.
+; CHECK: define internal i32 @inner(i32* nocapture %p, i32 %n) !kgpu.private.per.lane
 ; CHECK-NEXT: %[[P:.*]] = addrspacecast i32* %p to i32 addrspace(4)*
 ; CHECK-NEXT: load i32, i32 addrspace(4)* %[[P]]
 define internal i32 @inner(i32 addrspace(4)* nocapture %p, i32 %n) {
