@@ -64,24 +64,50 @@ static void convertOperands(ASTContext &Context, BinaryOperator &Operator) {
   Operator.setRHS(ToGeneric(Right, *Left));
 }
 
+/// Returns the private or local address, of type \p Pointer, whose generic
+/// address has the lower word \p Word: its offset from the generic address of
+/// (local T *)1, plus 1. Null remains null.
+static Expr *getPrivateOrLocalAddress(ASTContext &Context, Expr &Word,
+                                      QualType Pointer, QualType Generic) {
+  const SourceLocation Loc = Word.getExprLoc();
+  const QualType Type = Context.UnsignedIntTy;
+  const auto CreateInteger = [&](unsigned N) {
+    return IntegerLiteral::Create(Context, llvm::APInt(32, N), Type, Loc);
+  };
+  const auto CreateBinary = [&](Expr *A, Expr *B, BinaryOperatorKind Kind) {
+    return BinaryOperator::Create(Context, A, B, Kind, Type, VK_PRValue,
+                                  OK_Ordinary, Loc, FPOptionsOverride());
+  };
+  Expr *First =
+      convert(Context, *CreateInteger(1), Pointer, CK_IntegralToPointer);
+  First = convert(Context, *First, Generic, CK_AddressSpaceConversion);
+  First = convert(Context, *First, Type, CK_PointerToIntegral);
+  auto *Value =
+      new (Context) OpaqueValueExpr(Loc, Type, VK_PRValue, OK_Ordinary, &Word);
+  Expr *Offset = CreateBinary(Value, First, BO_Sub);
+  return new (Context) BinaryConditionalOperator(
+      &Word, Value, Value, CreateBinary(Offset, CreateInteger(1), BO_Add),
+      CreateInteger(0), Loc, Loc, Type, VK_PRValue, OK_Ordinary);
+}
+
 static void convertIntegerCast(ASTContext &Context, CastExpr &Cast) {
-  const bool IsFromPointer = Cast.getCastKind() == CK_PointerToIntegral;
-  if (!IsFromPointer && Cast.getCastKind() != CK_IntegralToPointer)
-    return;
   Expr &Operand = *Cast.getSubExpr();
-  const Expr &Pointer = IsFromPointer ? Operand : Cast;
-  Expr::EvalResult Constant;
+  if (Cast.getCastKind() == CK_PointerToIntegral && isPrivateOrLocal(Operand)) {
+    Cast.setSubExpr(convert(Context, Operand, getGenericType(Context, Operand),
+                            CK_AddressSpaceConversion));
+    return;
+  }
   // No object has a constant address: (local Node *)-1 is only compared with
   // other pointers.
-  if (!isPrivateOrLocal(Pointer) ||
-      (!IsFromPointer && Operand.EvaluateAsInt(Constant, Context)))
+  Expr::EvalResult Constant;
+  if (Cast.getCastKind() != CK_IntegralToPointer || !isPrivateOrLocal(Cast) ||
+      Operand.EvaluateAsInt(Constant, Context))
     return;
-  const QualType Generic = getGenericType(Context, Pointer);
-  Cast.setSubExpr(convert(Context, Operand, Generic,
-                          IsFromPointer ? CK_AddressSpaceConversion
-                                        : CK_IntegralToPointer));
-  if (!IsFromPointer)
-    Cast.setCastKind(CK_AddressSpaceConversion);
+  // Ignores the upper word, since programs store these pointers in a uint.
+  Expr *Word =
+      convert(Context, Operand, Context.UnsignedIntTy, CK_IntegralCast);
+  Cast.setSubExpr(getPrivateOrLocalAddress(Context, *Word, Cast.getType(),
+                                           getGenericType(Context, Cast)));
 }
 
 void clang::useGenericAddresses(ASTContext &Context, Stmt &Part) {
