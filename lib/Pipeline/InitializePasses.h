@@ -1,4 +1,4 @@
-//===- InitializePasses.h - All passes by their names -----------*- C++ -*-===//
+//===- InitializePasses.h - Register passes and set their limits ----------===//
 
 #ifndef KCLC_PIPELINE_INITIALIZEPASSES_H
 #define KCLC_PIPELINE_INITIALIZEPASSES_H
@@ -8,9 +8,10 @@ class PassRegistry;
 
 namespace KGPU {
 
-/// Registers LLVM's passes and our own (Passes.def) and sets their limits,
-/// before any request: one that registered itself when it is first made would
-/// change the registry while other threads read it.
+/// Registers LLVM's passes and our own (Passes.def), and sets the limits of
+/// LLVM's. Has to be called before any request: a pass that registers itself
+/// when it is first created would modify the registry while other threads read
+/// it.
 void initializePasses(PassRegistry &Registry);
 
 } // namespace KGPU

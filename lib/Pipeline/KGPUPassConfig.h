@@ -1,8 +1,9 @@
-//===- KGPUPassConfig.h - The complete code-generation pipeline -*- C++ -*-===//
+//===- KGPUPassConfig.h - The pass pipeline of the code generator ---------===//
 //
-// Every module, of kernels or a shader, takes this pipeline, from IR to the
-// machine code that the encoder reads. Which passes run is decided by the
-// compile options as they are when the pipeline is built.
+// Adds the passes that turn IR into the machine code that the encoder reads,
+// for kernels and shaders. The compile options determine which passes run. They
+// are read when the pipeline is built, so that later changes have no effect on
+// it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -30,7 +31,7 @@ public:
   createPostMachineScheduler(MachineSchedContext *C) const override;
 
 private:
-  /// These add what no option leaves out.
+  // Both ignore passes that an option disables.
   void addPass(Pass *P);
   void addPass(AnalysisID ID);
 
@@ -41,10 +42,12 @@ private:
   void addPostRegAlloc() override;
   void addPreEmitPass() override;
 
-  /// Machine code for the debugger stays in the order of its source.
-  bool schedules() const;
-  /// Whether the passes that look for branches and loops have something to do.
-  bool optimizesFlow() const;
+  /// Whether the schedulers run. They don't at -O0, so that code for the
+  /// debugger stays in source order.
+  bool isSchedulingEnabled() const;
+  /// Whether passes that optimise control flow run: neither at -O0 nor in the
+  /// short pipeline, whose shaders have a single block.
+  bool isFlowOptEnabled() const;
 
   KGPUTargetMachine &KTM;
 };
@@ -52,17 +55,17 @@ private:
 namespace KGPU {
 struct CompileOptions;
 
-/// Where functions leave SSA form.
-enum class SSAExit {
-  Late,  ///< in the global allocator
-  Early, ///< in front of both allocators
-  Forced ///< there, as an option asks for it
+/// When functions leave SSA form.
+enum class SSADestruction {
+  Late,  ///< In the global allocator.
+  Early, ///< Before register allocation.
+  Forced ///< Before register allocation, since an option requires it.
 };
-SSAExit getSSAExit(const CompileOptions &Options);
+SSADestruction getSSADestruction(const CompileOptions &Options);
 
-/// Fills \p PM with the whole pipeline; with \p FromMIR without the part before
-/// machine code. Every function goes through all passes; the machine code stays
-/// in \p MMI, which the manager owns from now on, for the encoder to read.
+/// Adds the pipeline to \p PM. With \p FromMIR, only adds the passes over
+/// machine code. The machine functions remain in \p MMI for the encoder; \p PM
+/// takes ownership of it.
 void addCodeGenPasses(KGPUTargetMachine &TM, legacy::PassManagerBase &PM,
                       MachineModuleInfoWrapperPass *MMI, bool FromMIR = false);
 

@@ -1,4 +1,4 @@
-//===- PassList.cpp - Lists of passes, and running them -------------------===//
+//===- PassList.cpp - Build, run and cache pipelines of IR passes ---------===//
 
 #include "Pipeline/PassList.h"
 #include "Analysis/AddressSpaceAlias.h"
@@ -29,7 +29,7 @@ PassList &PassList::operator<<(Pass *P) {
 }
 
 void PassList::add(Pass *P) {
-  // Before it is added: the manager may delete an analysis that it has already.
+  // Queried before PM.add, which deletes analyses that the manager already has.
   const PassInfo *Info =
       MeasureAfter.empty()
           ? nullptr
@@ -42,12 +42,13 @@ void PassList::add(Pass *P) {
 }
 
 PassList &PassList::aliasAnalyses() {
-  // The basic one comes by itself where somebody asks.
+  // AAResults requires BasicAA itself.
   return *this << createTypeBasedAAWrapperPass()
                << createAddressSpaceAliasPass();
 }
 
-/// No C function exists on the GPU, so that no pass may write a call of one.
+/// Disables all functions of the C library: the GPU has none, so that passes
+/// must not create calls of them.
 static Pass *createLibraryInfo() {
   TargetLibraryInfoImpl Info;
   Info.disableAllFunctions();
@@ -63,44 +64,46 @@ ModulePasses::ModulePasses(function_ref<void(PassList &)> Add)
 
 bool ModulePasses::run(Module &M) {
   LLVMContext &Context = M.getContext();
-  OptPassGate &Before = Context.getOptPassGate();
-  Gate.enter(M);
+  OptPassGate &PreviousGate = Context.getOptPassGate();
+  Gate.setModule(M);
   Context.setOptPassGate(Gate);
   const bool Changed = Manager.run(M);
-  Context.setOptPassGate(Before);
-  // It would follow the module's functions to their end, on this thread.
+  Context.setOptPassGate(PreviousGate);
+  // The cache has value handles on the functions, which would access it when
+  // the module is deleted. By then, another thread may use this pass manager.
   Assumptions->releaseMemory();
   return Changed;
 }
 
 namespace {
-struct KeptModulePasses : ModulePasses {
-  KeptModulePasses(const FoldingSetNodeID &Key,
-                   function_ref<void(PassList &)> Add)
+struct CachedModulePasses : ModulePasses {
+  CachedModulePasses(const FoldingSetNodeID &Key,
+                     function_ref<void(PassList &)> Add)
       : ModulePasses(Add), Key(Key) {}
   const FoldingSetNodeID Key;
 };
 } // namespace
 
-/// Room for the lists of some chips.
-static ReusePool<KeptModulePasses, 48> KeptPasses;
+/// Large enough for the pipelines of a few chips.
+static ReusePool<CachedModulePasses, 48> CachedPasses;
 
-void llvm::releaseKeptPasses() { KeptPasses.clear(); }
-void llvm::releaseTwinPasses() { KeptPasses.clearTwins(); }
+void llvm::releaseKeptPasses() { CachedPasses.clear(); }
+void llvm::releaseTwinPasses() { CachedPasses.clearTwins(); }
 
 bool llvm::runModulePasses(Module &M, RequestObjects &Objects,
                            function_ref<void(PassList &)> Add,
                            const FoldingSetNodeID &Key) {
-  const bool IsKept = Key != FoldingSetNodeID();
-  std::unique_ptr<KeptModulePasses> Found;
-  if (IsKept)
-    Found = KeptPasses.take(
-        [&](const KeptModulePasses &Kept) { return Kept.Key == Key; });
-  KeptModulePasses &Passes = Objects.own(
-      Found ? std::move(Found) : std::make_unique<KeptModulePasses>(Key, Add));
+  const bool IsCached = Key != FoldingSetNodeID();
+  std::unique_ptr<CachedModulePasses> Found;
+  if (IsCached)
+    Found = CachedPasses.take(
+        [&](const CachedModulePasses &Cached) { return Cached.Key == Key; });
+  CachedModulePasses &Passes =
+      Objects.own(Found ? std::move(Found)
+                        : std::make_unique<CachedModulePasses>(Key, Add));
   const bool Changed = Passes.run(M);
-  if (IsKept)
-    KeptPasses.keep(Objects.disown(Passes));
+  if (IsCached)
+    CachedPasses.keep(Objects.disown(Passes));
   else
     Objects.release(&Passes);
   return Changed;

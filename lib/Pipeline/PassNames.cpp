@@ -1,4 +1,4 @@
-//===- PassNames.cpp - Names of passes in options -------------------------===//
+//===- PassNames.cpp - Check the names of passes in options ---------------===//
 
 #include "Pipeline/PassNames.h"
 #include "llvm/PassRegistry.h"

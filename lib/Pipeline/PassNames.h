@@ -1,4 +1,4 @@
-//===- PassNames.h - Names of passes in options -----------------*- C++ -*-===//
+//===- PassNames.h - Check the names of passes in options -------*- C++ -*-===//
 
 #ifndef KCLC_PIPELINE_PASSNAMES_H
 #define KCLC_PIPELINE_PASSNAMES_H
@@ -8,8 +8,8 @@ class raw_ostream;
 
 namespace KGPU {
 
-/// LLVM takes any name behind -print-after, and then prints nothing. Tells
-/// \p Log which names no pass has.
+/// Writes a warning to \p Log for each unknown pass in -print-before,
+/// -print-after and -irpressure-after, which LLVM would ignore.
 void warnOfUnknownPasses(raw_ostream &Log);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- PassPrefilters.cpp - What some passes would look for in vain -------===//
+//===- PassPrefilters.cpp - Cheap checks that replace slow passes ---------===//
 
 #include "Pipeline/PassPrefilters.h"
 #include "llvm/ADT/DenseSet.h"
@@ -15,43 +15,45 @@ using namespace PatternMatch;
 // Stores
 //===----------------------------------------------------------------------===//
 
-/// Whether it stores what is there already.
-static bool keepsValue(const StoreInst &Store) {
+/// Whether \p Store writes back a value that was loaded from the same address.
+static bool storesLoadedValue(const StoreInst &Store) {
   const auto *Load = dyn_cast<LoadInst>(Store.getValueOperand());
   return Load && Load->getPointerOperand() == Store.getPointerOperand();
 }
 
 namespace {
-/// The bytes that a store writes. Two places are compared only where both count
-/// from the same base and index: nobody can tell that others are the same.
-struct Place {
+/// The bytes that a store writes, relative to a base address and an index. Only
+/// ranges with the same base and index are compared: DSE can't prove that
+/// others overlap.
+struct StoredBytes {
   const Value *Base, *Index = nullptr;
   int64_t Start = 0, End;
 
-  bool operator<(const Place &Other) const {
+  bool operator<(const StoredBytes &Other) const {
     return std::tie(Base, Index, Start) <
            std::tie(Other.Base, Other.Index, Other.Start);
   }
-  bool overlapsNext(const Place &Next) const {
+  bool overlapsNext(const StoredBytes &Next) const {
     return Base == Next.Base && Index == Next.Index && Next.Start < End;
   }
 };
 } // namespace
 
-static Place getPlace(const StoreInst &Store, const DataLayout &Layout) {
-  Place Result;
+static StoredBytes getStoredBytes(const StoreInst &Store,
+                                  const DataLayout &Layout) {
+  StoredBytes Result;
   Result.Base = GetPointerBaseWithConstantOffset(Store.getPointerOperand(),
                                                  Result.Start, Layout);
-  const auto *Address = dyn_cast<GetElementPtrInst>(Result.Base);
-  if (Address && Address->getNumIndices() == 1) {
-    Value *Index = Address->getOperand(1);
+  const auto *GEP = dyn_cast<GetElementPtrInst>(Result.Base);
+  if (GEP && GEP->getNumIndices() == 1) {
+    Value *Index = GEP->getOperand(1);
     match(Index, m_ZExtOrSExt(m_Value(Index)));
     const APInt *Constant;
     if (match(Index, m_Add(m_Value(Index), m_APInt(Constant))) ||
         match(Index, m_Or(m_Value(Index), m_APInt(Constant))))
       Result.Start += Constant->getSExtValue() *
-                      Layout.getTypeAllocSize(Address->getSourceElementType());
-    Result.Base = Address->getPointerOperand();
+                      Layout.getTypeAllocSize(GEP->getSourceElementType());
+    Result.Base = GEP->getPointerOperand();
     Result.Index = Index;
   }
   Result.End = Result.Start +
@@ -60,32 +62,32 @@ static Place getPlace(const StoreInst &Store, const DataLayout &Layout) {
 }
 
 bool llvm::mayHaveDeadStores(const Function &F) {
-  SmallVector<Place, 32> Places;
+  SmallVector<StoredBytes, 32> Stores;
   for (const Instruction &I : instructions(F)) {
     if (isa<AnyMemIntrinsic>(I))
       return true;
     if (const auto *Store = dyn_cast<StoreInst>(&I)) {
-      if (keepsValue(*Store))
+      if (storesLoadedValue(*Store))
         return true;
-      Places.push_back(getPlace(*Store, F.getParent()->getDataLayout()));
+      Stores.push_back(getStoredBytes(*Store, F.getParent()->getDataLayout()));
     }
   }
-  sort(Places);
-  return std::adjacent_find(Places.begin(), Places.end(),
-                            [](const Place &A, const Place &B) {
+  sort(Stores);
+  return std::adjacent_find(Stores.begin(), Stores.end(),
+                            [](const StoredBytes &A, const StoredBytes &B) {
                               return A.overlapsNext(B);
-                            }) != Places.end();
+                            }) != Stores.end();
 }
 
 //===----------------------------------------------------------------------===//
-// Sums, products and addresses
+// Additions, products and addresses
 //===----------------------------------------------------------------------===//
 
 namespace {
-/// Which two values are operands of one instruction, by its opcode.
-class Pairs {
+/// The pairs of values that some instruction combines, with its opcode.
+class OperandPairs {
 public:
-  /// Whether they are new.
+  /// Returns false if the set contains the pair already.
   bool add(unsigned Opcode, const Value *A, const Value *B) {
     return Known.insert(getKey(Opcode, A, B)).second;
   }
@@ -102,7 +104,7 @@ private:
 };
 } // namespace
 
-static bool isSumOrProduct(const Value *V) {
+static bool isAddOrMul(const Value *V) {
   const auto *I = dyn_cast<BinaryOperator>(V);
   return I && (I->getOpcode() == Instruction::Add ||
                I->getOpcode() == Instruction::Mul);
@@ -113,21 +115,21 @@ static const Value *stripExtension(const Value *V) {
   return V;
 }
 
-static Pairs findPairs(const Function &F) {
-  Pairs Result;
+static OperandPairs findOperandPairs(const Function &F) {
+  OperandPairs Result;
   for (const Instruction &I : instructions(F))
-    if (isSumOrProduct(&I))
+    if (isAddOrMul(&I))
       Result.add(I.getOpcode(), I.getOperand(0), I.getOperand(1));
-    else if (const auto *Address = dyn_cast<GetElementPtrInst>(&I))
-      for (const Value *Index : Address->indices())
-        Result.add(I.getOpcode(), Address->getPointerOperand(),
+    else if (const auto *GEP = dyn_cast<GetElementPtrInst>(&I))
+      for (const Value *Index : GEP->indices())
+        Result.add(I.getOpcode(), GEP->getPointerOperand(),
                    stripExtension(Index));
   return Result;
 }
 
-bool llvm::mayShareParts(const Function &F) {
-  const Pairs Known = findPairs(F);
-  // Whether an operand of Inner is together with Other elsewhere.
+bool llvm::mayReassociate(const Function &F) {
+  const OperandPairs Known = findOperandPairs(F);
+  // Whether an operand of Inner is combined with Other elsewhere.
   const auto IsShared = [&](unsigned Opcode, const Value *Inner,
                             const Value *Other) {
     return any_of(cast<User>(Inner)->operands(), [&](const Value *Part) {
@@ -135,25 +137,25 @@ bool llvm::mayShareParts(const Function &F) {
     });
   };
   return any_of(instructions(F), [&](const Instruction &I) {
-    if (isSumOrProduct(&I))
+    if (isAddOrMul(&I))
       return any_of(I.operands(), [&](const Use &U) {
         const auto *Inner = dyn_cast<BinaryOperator>(U);
         return Inner && Inner->getOpcode() == I.getOpcode() &&
                IsShared(I.getOpcode(), Inner, I.getOperand(!U.getOperandNo()));
       });
-    const auto *Address = dyn_cast<GetElementPtrInst>(&I);
-    return Address && any_of(Address->indices(), [&](const Value *Index) {
-             // What may overflow can't be parted before it is extended.
+    const auto *GEP = dyn_cast<GetElementPtrInst>(&I);
+    return GEP && any_of(GEP->indices(), [&](const Value *Index) {
+             // An extended sum can only be split if it doesn't overflow.
              const Value *Sum = stripExtension(Index);
              return (Sum == Index
                          ? match(Sum, m_Add(m_Value(), m_Value()))
                          : match(Sum, m_NSWAdd(m_Value(), m_Value()))) &&
-                    IsShared(I.getOpcode(), Sum, Address->getPointerOperand());
+                    IsShared(I.getOpcode(), Sum, GEP->getPointerOperand());
            });
   });
 }
 
-/// The value that grows in steps of a constant number.
+/// Strips extensions and a constant factor.
 static const Value *stripFactor(const Value *V) {
   V = stripExtension(V);
   if (!match(V, m_Mul(m_Value(V), m_ConstantInt())))
@@ -161,18 +163,18 @@ static const Value *stripFactor(const Value *V) {
   return V;
 }
 
-bool llvm::mayDifferBySteps(const Function &F) {
-  Pairs Known;
+bool llvm::mayReduceStrength(const Function &F) {
+  OperandPairs Known;
   const auto IsNew = [&](const Instruction &I, const Value *Base,
                          const Value *Step) {
     return isa<Constant>(Step) || Known.add(I.getOpcode(), Base, Step);
   };
   return !all_of(instructions(F), [&](const Instruction &I) {
-    if (const auto *Address = dyn_cast<GetElementPtrInst>(&I))
-      return all_of(Address->indices(), [&](const Value *Index) {
-        return IsNew(I, Address->getPointerOperand(), stripFactor(Index));
+    if (const auto *GEP = dyn_cast<GetElementPtrInst>(&I))
+      return all_of(GEP->indices(), [&](const Value *Index) {
+        return IsNew(I, GEP->getPointerOperand(), stripFactor(Index));
       });
-    if (!isSumOrProduct(&I))
+    if (!isAddOrMul(&I))
       return true;
     const Value *A = I.getOperand(0), *B = I.getOperand(1);
     if (I.getOpcode() == Instruction::Add)

@@ -1,8 +1,9 @@
-//===- PassPrefilters.h - What some passes would look for in vain ---------===//
+//===- PassPrefilters.h - Cheap checks that replace slow passes -----------===//
 //
-// Some passes take long to find out that a function has nothing for them. A
-// look at its instructions shows that for most functions, without all that
-// these passes can prove.
+// Some passes take long even if they change nothing. These functions detect
+// most such cases with a single scan of the instructions, without the analyses
+// of the passes. They are heuristics: a pass that doesn't run may miss an
+// optimisation.
 //
 //===----------------------------------------------------------------------===//
 
@@ -12,16 +13,19 @@
 namespace llvm {
 class Function;
 
-/// False where every store seems to go to a place of its own.
+/// For dead store elimination. Returns false if all stores seem to write to
+/// different addresses.
 bool mayHaveDeadStores(const Function &F);
 
-/// Whether two operands of a sum or product of three, or the base and a part of
-/// an index, already are together elsewhere.
-bool mayShareParts(const Function &F);
+/// For NaryReassociate. Whether an addition, a product or a GEP with three
+/// operands has two that are also combined elsewhere, as in `(a + b) + c` and
+/// `a + c`.
+bool mayReassociate(const Function &F);
 
-/// Whether two sums, products or addresses seem to be some steps of one value
-/// apart.
-bool mayDifferBySteps(const Function &F);
+/// For StraightLineStrengthReduce. Whether two additions, products or GEPs seem
+/// to differ by a constant multiple of one value, as in `b + 2 * s` and `b + 5
+/// * s`.
+bool mayReduceStrength(const Function &F);
 
 } // namespace llvm
 

@@ -1,4 +1,4 @@
-//===- PassSwitches.cpp - Named options that leave out passes -------------===//
+//===- PassSwitches.cpp - Options that disable passes ---------------------===//
 
 #include "Pipeline/PassSwitches.h"
 #include "llvm/IR/LegacyPassNameParser.h"
@@ -12,9 +12,9 @@ using BoolOption = cl::opt<bool>;
 
 static constexpr struct {
   StringLiteral Option;
-  bool WithPass; ///< the value that lets the pass run
+  bool EnablingValue; ///< The value for which the pass runs.
   StringLiteral Pass;
-  FunctionPass *(*CreateOther)(); ///< what runs without it; null for nothing
+  FunctionPass *(*CreateReplacement)(); ///< Null if there is none.
 } Switches[] = {
     {"disable-postinc", false, "loop-reduce", nullptr},
     {"disableACS", false, "AdvSink", nullptr},
@@ -22,16 +22,17 @@ static constexpr struct {
     {"memcpy-opt", true, "memcpyopt", nullptr},
     {"disable-memcpy-global-private", false, "kgpu-array-copy-propagation",
      nullptr},
-    // Scalars must leave memory all the same.
+    // Scalars still have to be promoted to registers.
     {"disable-scalarrepl", false, "sroa", createPromoteMemoryToRegisterPass},
 };
 
-/// In the order of the table. Most processes give no options at all.
+/// In the order of Switches. Null until declarePassSwitches: most processes set
+/// no options.
 static BoolOption *Options[std::size(Switches)];
 
-/// No program would link without these: they replace what nobody behind them
-/// knows.
-static constexpr StringLiteral Lowerings[] = {
+/// Passes that can't be disabled, since they lower what later passes don't
+/// support.
+static constexpr StringLiteral RequiredPasses[] = {
     "kgpu-builtin-local-memory", "kgpu-normalize",         "kgpu-pre-emit",
     "kgpu-printf-lowering",      "kgpu-reg-rewriter",      "kgpu-regalloc",
     "kgpu-subgroup-arithmetic",  "kgpu-unified-expansion", "prologepilog",
@@ -39,32 +40,34 @@ static constexpr StringLiteral Lowerings[] = {
 };
 
 namespace {
-/// The names of all other passes.
+/// Parses the names of all other passes.
 class OptionalPassNames : public PassNameParser {
 public:
   using PassNameParser::PassNameParser;
   bool ignorablePassImpl(const PassInfo *P) const override {
-    return is_contained(Lowerings, P->getPassArgument());
+    return is_contained(RequiredPasses, P->getPassArgument());
   }
 };
 } // namespace
 
-/// Shows whether other passes rely on an optimisation.
-static cl::list<const PassInfo *, bool, OptionalPassNames> *LeftOut;
+/// The value of -leave-out, which shows whether other passes depend on an
+/// optimisation.
+static cl::list<const PassInfo *, bool, OptionalPassNames> *DisabledPasses;
 
 void KGPU::declarePassSwitches() {
   for (size_t I = 0; I != std::size(Switches); ++I)
     if (!Options[I])
       Options[I] = new BoolOption(StringRef(Switches[I].Option), cl::Hidden,
-                                  cl::init(Switches[I].WithPass));
-  if (!LeftOut)
-    LeftOut = new cl::list<const PassInfo *, bool, OptionalPassNames>(
+                                  cl::init(Switches[I].EnablingValue));
+  if (!DisabledPasses)
+    DisabledPasses = new cl::list<const PassInfo *, bool, OptionalPassNames>(
         "leave-out", cl::CommaSeparated, cl::Hidden, cl::value_desc("passes"),
         cl::desc("Leave out these passes"));
 }
 
 bool KGPU::isPassDisabled(const void *PassID) {
-  return LeftOut && any_of(*LeftOut, [PassID](const PassInfo *Info) {
+  return DisabledPasses &&
+         any_of(*DisabledPasses, [PassID](const PassInfo *Info) {
            return Info->getTypeInfo() == PassID;
          });
 }
@@ -75,14 +78,15 @@ Pass *KGPU::applyPassSwitches(Pass *P) {
     return nullptr;
   }
   for (size_t I = 0; I != std::size(Switches) && Options[I]; ++I) {
-    if (*Options[I] == Switches[I].WithPass)
+    if (*Options[I] == Switches[I].EnablingValue)
       continue;
     const PassInfo *Info =
         PassRegistry::getPassRegistry()->getPassInfo(P->getPassID());
     if (!Info || Info->getPassArgument() != Switches[I].Pass)
       continue;
     delete P;
-    return Switches[I].CreateOther ? Switches[I].CreateOther() : nullptr;
+    return Switches[I].CreateReplacement ? Switches[I].CreateReplacement()
+                                         : nullptr;
   }
   return P;
 }

@@ -1,8 +1,8 @@
-//===- PassSwitches.h - Named options that leave out passes -----*- C++ -*-===//
+//===- PassSwitches.h - Options that disable passes -------------*- C++ -*-===//
 //
-// Some named options switch passes that are LLVM's own here, or that have no
-// option, and one leaves out passes by their names. Whoever makes a list of
-// passes asks here what belongs into it.
+// Named options that disable or replace single passes, such as LLVM's, and
+// -leave-out, which disables passes by name. They apply to all pipelines: these
+// pass each pass through applyPassSwitches.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,14 +13,14 @@ namespace llvm {
 class Pass;
 
 namespace KGPU {
-/// Makes the options, for a process that is about to read some.
+/// Registers the options. Has to be called before options are parsed.
 void declarePassSwitches();
 
-/// Whether an option leaves out the pass of that identity.
+/// Whether -leave-out disables the pass with this ID.
 bool isPassDisabled(const void *PassID);
 
-/// What runs in place of \p P, which is deleted then: itself, another pass, or
-/// null for none.
+/// Returns the pass to run: \p P itself, a replacement, or null. \p P is
+/// deleted if it isn't returned.
 Pass *applyPassSwitches(Pass *P);
 } // namespace KGPU
 } // namespace llvm

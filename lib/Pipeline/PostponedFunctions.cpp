@@ -1,4 +1,4 @@
-//===- PostponedFunctions.cpp - Functions that no kernel reaches ----------===//
+//===- PostponedFunctions.cpp - Optimise only functions that kernels use --===//
 
 #include "Pipeline/PostponedFunctions.h"
 #include "llvm/ADT/SmallPtrSet.h"
@@ -14,36 +14,37 @@ static bool isKernel(const Function &F) {
   return F.getCallingConv() == CallingConv::SPIR_KERNEL;
 }
 
-/// Kernels, what they call, and whatever else they name.
-static SmallPtrSet<const Value *, 32> findReached(const Module &M) {
-  SmallPtrSet<const Value *, 32> Reached;
-  SmallVector<const Value *, 32> Work;
-  const auto Reach = [&](const Value *V) {
-    if (isa<Constant>(V) && Reached.insert(V).second)
-      Work.push_back(V);
+/// Returns the kernels, and all functions, variables and other constants that
+/// they or lists such as llvm.used reference, directly or not.
+static SmallPtrSet<const Value *, 32> findReferenced(const Module &M) {
+  SmallPtrSet<const Value *, 32> Referenced;
+  SmallVector<const Value *, 32> Worklist;
+  const auto Visit = [&](const Value *V) {
+    if (isa<Constant>(V) && Referenced.insert(V).second)
+      Worklist.push_back(V);
   };
   for (const Function &F : M)
     if (isKernel(F))
-      Reach(&F);
+      Visit(&F);
   for (const GlobalVariable &V : M.globals())
-    if (V.hasAppendingLinkage()) // names what has to stay
-      Reach(&V);
-  while (!Work.empty()) {
-    const auto *Next = cast<User>(Work.pop_back_val());
-    for_each(Next->operand_values(), Reach);
+    if (V.hasAppendingLinkage())
+      Visit(&V);
+  while (!Worklist.empty()) {
+    const auto *Next = cast<User>(Worklist.pop_back_val());
+    for_each(Next->operand_values(), Visit);
     if (const auto *F = dyn_cast<Function>(Next))
       for (const Instruction &I : instructions(*F))
-        for_each(I.operand_values(), Reach);
+        for_each(I.operand_values(), Visit);
   }
-  return Reached;
+  return Referenced;
 }
 
 void llvm::postponeUnreached(Module &M) {
   if (none_of(M, isKernel))
     return;
-  const auto Reached = findReached(M);
+  const auto Referenced = findReferenced(M);
   for (Function &F : M)
-    if (!F.isDeclaration() && !Reached.count(&F))
+    if (!F.isDeclaration() && !Referenced.count(&F))
       F.addFnAttr(Postponed);
 }
 
@@ -51,10 +52,10 @@ SmallVector<Function *, 0> llvm::takePostponed(Module &M) {
   SmallVector<Function *, 0> Taken;
   if (none_of(M, isPostponed))
     return Taken;
-  const auto Reached = findReached(M);
+  const auto Referenced = findReferenced(M);
   SmallVector<Function *, 0> Dead;
   for (Function &F : M)
-    if (Reached.count(&F)) {
+    if (Referenced.count(&F)) {
       if (isPostponed(F))
         Taken.push_back(&F);
       F.removeFnAttr(Postponed);
@@ -62,7 +63,7 @@ SmallVector<Function *, 0> llvm::takePostponed(Module &M) {
       Dead.push_back(&F);
     }
   for (Function *F : Dead)
-    F->deleteBody(); // they call each other
+    F->deleteBody(); // Removes their calls of each other.
   for (Function *F : Dead)
     if (F->use_empty())
       F->eraseFromParent();
@@ -73,20 +74,20 @@ bool llvm::isPostponed(const Function &F) {
   return F.hasFnAttribute(Postponed);
 }
 
-/// Whether \p F could not carry what holds it.
-static bool isFixed(const Function &F) {
+/// Whether \p F has an attribute that isn't compatible with `optnone`, or that
+/// the destructor of ScopedOptNone would remove.
+static bool conflictsWithOptNone(const Function &F) {
   return any_of(ArrayRef({Attribute::AlwaysInline, Attribute::NoInline,
                           Attribute::OptimizeForSize, Attribute::MinSize}),
                 [&](Attribute::AttrKind A) { return F.hasFnAttribute(A); });
 }
 
-// Stock passes leave functions alone that say so, which must not be inlined
-// either.
+// LLVM's passes skip functions with `optnone`, which requires `noinline`.
 ScopedOptNone::ScopedOptNone(Module &M,
-                             function_ref<bool(const Function &)> Holds)
+                             function_ref<bool(const Function &)> ShouldSkip)
     : M(M) {
   for (Function &F : M)
-    if (!F.isDeclaration() && !isFixed(F) && Holds(F)) {
+    if (!F.isDeclaration() && !conflictsWithOptNone(F) && ShouldSkip(F)) {
       F.addFnAttr(Held);
       F.addFnAttr(Attribute::NoInline);
       F.addFnAttr(Attribute::OptimizeNone);

@@ -1,8 +1,9 @@
-//===- PostponedFunctions.h - Functions that no kernel reaches --*- C++ -*-===//
+//===- PostponedFunctions.h - Optimise only functions that kernels use ----===//
 //
 // Programs include headers with hundreds of functions, of which their kernels
-// call a few. The others are optimised only when a link brings a kernel that
-// reaches them. A module without kernels is a library: all of it is optimised.
+// use a few. The others are postponed: they are only optimised if a link adds a
+// kernel that uses them. A module without kernels is a library, and all of its
+// functions are optimised.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,20 +16,22 @@ namespace llvm {
 class Function;
 class Module;
 
-/// Marks the functions of \p M that no kernel reaches.
+/// Marks the functions of \p M that no kernel references, directly or through
+/// other functions. Does nothing if \p M has no kernels.
 void postponeUnreached(Module &M);
 
-/// Takes the mark off the functions that kernels of \p M reach by now, and
-/// returns them. The program \p M does without all others if some were marked.
+/// Unmarks the postponed functions that kernels of \p M reference now, and
+/// returns them. If there were postponed functions, erases all functions that
+/// no kernel references.
 SmallVector<Function *, 0> takePostponed(Module &M);
 
 bool isPostponed(const Function &F);
 
-/// Keeps the passes over \p M from optimising some functions, as long as it
-/// exists.
+/// Adds `optnone` to the functions of \p M for which \p ShouldSkip returns
+/// true, and removes it again in the destructor.
 class ScopedOptNone {
 public:
-  ScopedOptNone(Module &M, function_ref<bool(const Function &)> Holds);
+  ScopedOptNone(Module &M, function_ref<bool(const Function &)> ShouldSkip);
   ~ScopedOptNone();
 
 private:

@@ -1,6 +1,7 @@
-//===- RequestPipelines.h - The passes over IR, in running order ----------===//
+//===- RequestPipelines.h - Pipelines of the passes over IR -----*- C++ -*-===//
 //
-// What a module goes through from the front end to instruction selection:
+// The functions here add the passes that a module runs through from the front
+// end to instruction selection:
 //
 //   compile   addEarlyPasses, the built-in library is linked,
 //             addFunctionPasses, addModulePasses
@@ -25,35 +26,44 @@ class PassList;
 namespace KGPU {
 struct CompileOptions;
 
+// Compile.
 void addEarlyPasses(PassList &Passes, unsigned OptLevel);
 void addFunctionPasses(PassList &Passes, const KGPUPassManagerBuilder &Builder);
 void addModulePasses(PassList &Passes, const KGPUPassManagerBuilder &Builder,
                      const Module &M);
 
+// Link.
 void addInliningPasses(PassList &Passes, unsigned OptLevel);
-/// For what those above leave.
+/// Adds passes that simplify functions after inlining.
 void addSimplifyingPasses(PassList &Passes);
 void addLinkPasses(PassList &Passes, unsigned OptLevel);
-/// \p PrintfMetadata receives what the program's printf calls print; null where
-/// there are none.
+/// \p PrintfMetadata receives the formats of the program's printf calls. It is
+/// null if there are none.
 void addLinkClosingPasses(PassList &Passes, std::string *PrintfMetadata,
                           bool KernelCentricLayout);
 
-/// What decides about the passes besides the compile options.
+// Generate.
+/// The options and properties of a module that determine its passes, in
+/// addition to the compile options.
 struct CodeGenIROptions {
-  unsigned Optimize; ///< the level, 0 to 3
+  unsigned Optimize; ///< The optimisation level, 0 to 3.
   bool InitializeUndef;
-  bool CopiesBuffers = true; ///< to where the driver fills registers
+  /// Whether the driver can copy constant buffers to registers.
+  bool CopiesBuffers = true;
 
   // Read from the module.
-  bool IsKernel, HasResourceArguments, Divides, MostlyAdds, SamplesBuffers;
-  /// Whether somebody looks for counters in all that loops compute.
-  bool FollowsCounters;
-  /// Of kernels only whether they call functions.
+  bool IsKernel, HasResourceArguments, HasVariableDivisions, MostlyAdds,
+      HasBufferSamples;
+  /// Whether loop strength reduction runs: false if it would take too long.
+  bool AllowLSR;
+  /// Kernels count as having no loops or arrays, since these have been
+  /// optimised when the module was compiled.
   ModuleShape Shape;
-  unsigned Registers; ///< that every function may use
+  unsigned Registers; ///< The number of vec4 registers for each function.
 
+  /// Sets the properties of \p M.
   void readModule(const Module &M, const CompileOptions &Options);
+  /// Adds all fields to \p ID, since they determine the pipeline.
   void Profile(FoldingSetNodeID &ID) const;
 };
 void addCodeGenIRPasses(PassList &Passes, KGPUTargetMachine &TM,

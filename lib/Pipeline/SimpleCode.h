@@ -1,4 +1,4 @@
-//===- SimpleCode.h - Which shaders take the short pipeline -----*- C++ -*-===//
+//===- SimpleCode.h - Select shaders for the short pipeline -----*- C++ -*-===//
 
 #ifndef KCLC_PIPELINE_SIMPLECODE_H
 #define KCLC_PIPELINE_SIMPLECODE_H
@@ -9,8 +9,9 @@ class Module;
 namespace KGPU {
 struct CompileOptions;
 
-/// Whether a shader of the newer graphics languages is one short block without
-/// anything that passes outside the short pipeline would have to see to.
+/// Whether \p M can be compiled with fewer passes: a shader of one of the newer
+/// graphics languages that consists of one short block, without instructions
+/// that need the other passes.
 bool takesShortPipeline(const Module &M, const CompileOptions &Opts);
 
 } // namespace KGPU

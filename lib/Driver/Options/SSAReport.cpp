@@ -147,8 +147,8 @@ void KGPU::reportSSADestruction(const Module &M,
     return;
   raw_ostream &OS = dbgs();
   OS << "Module: '" << M.getName() << "'";
-  const SSAExit Exit = getSSAExit(Options);
-  if (Exit == SSAExit::Forced) {
+  const SSADestruction Exit = getSSADestruction(Options);
+  if (Exit == SSADestruction::Forced) {
     OS << " Enable Pre-RA SSA Destrcution (Forced)\n";
     return;
   }
@@ -171,6 +171,6 @@ void KGPU::reportSSADestruction(const Module &M,
      << " HeuristicProbablySpill: " << spillsProbably(S)
      << " HasLimitation: " << S.HasLimitation
      << " HasPHIOutput: " << S.WritesJoin
-     << (Exit == SSAExit::Early ? " Enable" : " Disable")
+     << (Exit == SSADestruction::Early ? " Enable" : " Disable")
      << " Pre-RA SSA Destrcution\n";
 }

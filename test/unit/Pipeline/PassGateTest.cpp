@@ -25,7 +25,8 @@ struct NameList : legacy::PassManagerBase {
 };
 } // namespace
 
-// A rule for a pass that has another name now, or runs nowhere, would be none.
+// Rules refer to passes by name: a rule for a pass that was renamed or removed
+// from the pipelines would have no effect.
 TEST(PassGate, HasRulesForPassesOfThePipelines) {
   initializeTargetFeaturesOnce(0x44021400);
   KGPU::initializePasses(*PassRegistry::getPassRegistry());
@@ -48,7 +49,7 @@ TEST(PassGate, HasRulesForPassesOfThePipelines) {
   KGPU::CodeGenIROptions Options{};
   Options.Optimize = 2;
   Options.IsKernel = true;
-  Options.FollowsCounters = true;
+  Options.AllowLSR = true;
   KGPU::addCodeGenIRPasses(Passes, static_cast<KGPUTargetMachine &>(*TM),
                            Options);
 
