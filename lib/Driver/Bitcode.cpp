@@ -1,4 +1,4 @@
-//===- Bitcode.cpp - Modules as bytes that come back unharmed -------------===//
+//===- Bitcode.cpp - Read and write bitcode with a checksum ---------------===//
 
 #include "Driver/Bitcode.h"
 #include "IR/Intrinsics/IRVerifier.h"
@@ -16,14 +16,15 @@
 
 using namespace llvm;
 
-/// LLVM's blocks have small numbers.
+/// Not used by LLVM, whose block IDs are small.
 static constexpr unsigned ChecksumBlock = 200;
 
-/// The block with the checksum of \p Bytes. It always has the same size.
+/// Returns the block with the checksum of \p Bytes. Its size is constant.
 static SmallVector<char, 16> makeChecksum(StringRef Bytes) {
   uint32_t Sum =
       CRCGenerator::getCRCGenerator().crc_32(Bytes.data(), Bytes.size(), 0);
-  SmallVector<uint32_t, 7> Pieces; // that each take the same number of bits
+  // Values of 5 bits always take 6 bits in a record.
+  SmallVector<uint32_t, 7> Pieces;
   for (unsigned Shift = 0; Shift < 32; Shift += 5)
     Pieces.push_back(Sum >> Shift & 31);
   SmallVector<char, 16> Block;
@@ -35,16 +36,16 @@ static SmallVector<char, 16> makeChecksum(StringRef Bytes) {
 }
 
 void llvm::writeBitcode(const Module &M, SmallVectorImpl<char> &Bytes) {
-  // Without the table of symbols for other linkers, which takes a quarter of
-  // the time.
+  // Doesn't write the symbol table, which only other linkers need and which
+  // takes a quarter of the time.
   BitcodeWriter Writer(Bytes);
   Writer.writeModule(M);
   Writer.writeStrtab();
   Bytes.append(makeChecksum({Bytes.data(), Bytes.size()}));
 }
 
-/// None when \p Bytes have no checksum.
-static Optional<bool> isIntact(StringRef Bytes) {
+/// Whether the checksum in \p Bytes is correct; None if there is none.
+static Optional<bool> hasValidChecksum(StringRef Bytes) {
   StringRef Checksum = Bytes.take_back(makeChecksum("").size());
   SmallVector<char, 16> Expected =
       makeChecksum(Bytes.drop_back(Checksum.size()));
@@ -54,9 +55,10 @@ static Optional<bool> isIntact(StringRef Bytes) {
   return Checksum == StringRef(Expected.data(), Expected.size());
 }
 
-static Expected<std::unique_ptr<Module>> parse(StringRef Bytes, bool IsKnown,
-                                               KContext &Context) {
-  // The reader describes broken debug information there, and leaves it out.
+static Expected<std::unique_ptr<Module>>
+parse(StringRef Bytes, bool HasChecksum, KContext &Context) {
+  // Discards the reader's warnings about invalid debug information, which it
+  // drops.
   CapturedErrors Ignored(nulls());
   auto Result = parseBitcodeFile({Bytes, "OpenCL-src-code"}, Context);
   if (!Result)
@@ -64,21 +66,21 @@ static Expected<std::unique_ptr<Module>> parse(StringRef Bytes, bool IsKnown,
   KGPU::upgradeIntrinsicAttributes(**Result);
   std::string Reason;
   raw_string_ostream Stream(Reason);
-  if (!IsKnown && KGPU::verifyModule(**Result, &Stream))
+  if (!HasChecksum && KGPU::verifyModule(**Result, &Stream))
     return createStringError(inconvertibleErrorCode(),
                              "Broken module: " + Stream.str());
   return Result;
 }
 
-/// LLVM's reader trusts its input: a damaged module may crash it or make it
-/// allocate without end.
+/// Parses \p Bytes in a child process, since a damaged module can crash LLVM's
+/// reader or make it allocate memory endlessly.
 static bool isReadable(StringRef Bytes) {
   constexpr unsigned Seconds = 30;
   return sys::succeedsInChild(
       [&] {
         auto *Context =
             new KContext; // The child ends without freeing anything.
-        consumeError(parse(Bytes, /*IsKnown=*/false, *Context).takeError());
+        consumeError(parse(Bytes, /*HasChecksum=*/false, *Context).takeError());
         return true;
       },
       Seconds);
@@ -86,8 +88,8 @@ static bool isReadable(StringRef Bytes) {
 
 Expected<std::unique_ptr<Module>> llvm::readBitcode(StringRef Bytes,
                                                     KContext &Context) {
-  Optional<bool> Intact = isIntact(Bytes);
-  if (Intact ? !*Intact : !isReadable(Bytes))
+  Optional<bool> IsValid = hasValidChecksum(Bytes);
+  if (IsValid ? !*IsValid : !isReadable(Bytes))
     return createStringError(inconvertibleErrorCode(), "Damaged bitcode");
-  return parse(Bytes, /*IsKnown=*/Intact.hasValue(), Context);
+  return parse(Bytes, /*HasChecksum=*/IsValid.hasValue(), Context);
 }

@@ -1,4 +1,4 @@
-//===- KeptModule.cpp - From a compile to the next link -------------------===//
+//===- KeptModule.cpp - Keep a compiled module for the next link ----------===//
 
 #include "Driver/KeptModule.h"
 #include "Driver/UseOrder.h"
@@ -8,10 +8,10 @@ using namespace clang;
 using namespace llvm;
 
 void KeptModule::keep(std::unique_ptr<Module> M) {
-  static std::atomic<uint64_t> Last{0};
+  static std::atomic<uint64_t> LastNumber{0};
   orderUses(*M);
   Compiled = std::move(M);
-  Number = ++Last;
+  Number = ++LastNumber;
 }
 
 void KeptModule::keepContext(std::unique_ptr<KContext> C) {
@@ -24,9 +24,9 @@ void KeptModule::reset() {
   Context.reset();
 }
 
-std::unique_ptr<Module> KeptModule::take(uint64_t Wanted,
+std::unique_ptr<Module> KeptModule::take(uint64_t RequestedNumber,
                                          std::unique_ptr<KContext> &C) {
-  if (!Wanted || getNumber() != Wanted)
+  if (!RequestedNumber || getNumber() != RequestedNumber)
     return nullptr;
   C = std::move(Context);
   return std::move(Compiled);

@@ -1,8 +1,8 @@
-//===- KeptModule.h - From a compile to the next link -----------*- C++ -*-===//
+//===- KeptModule.h - Keep a compiled module for the next link --*- C++ -*-===//
 //
-// Most programs are linked right after they were compiled. The instance keeps
-// the last module it compiled, with its context, so that the link need not read
-// it from its bitcode.
+// Most programs are linked right after they have been compiled. Each instance
+// therefore keeps the last module that it compiled, with its context, so that
+// the link doesn't have to read the bitcode.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,25 +17,29 @@ namespace clang {
 
 class KeptModule {
 public:
-  /// Of the bitcode; the module takes some twenty times as much.
-  static constexpr size_t LargestSize = 1 << 16;
+  /// The largest bitcode, in bytes, whose module is kept. The module needs
+  /// about twenty times as much memory.
+  static constexpr size_t MaxBitcodeSize = 1 << 16;
 
-  /// Its context follows when the request ends.
+  /// Keeps \p M. Its context has to be passed to keepContext() at the end of
+  /// the request.
   void keep(std::unique_ptr<llvm::Module> M);
-  /// Frees \p C unless it is that of the module.
+  /// Keeps \p C if it is the context of the kept module, and frees it
+  /// otherwise.
   void keepContext(std::unique_ptr<llvm::KContext> C);
   void reset();
 
-  /// By which a handle names the module; never that of another one. 0 without
-  /// a module.
+  /// Returns a number that identifies the kept module in handles and is never
+  /// reused; 0 if there is no module.
   uint64_t getNumber() const { return Compiled ? Number : 0; }
 
-  /// The module, whose context replaces \p C; null if it isn't \p Wanted.
-  std::unique_ptr<llvm::Module> take(uint64_t Wanted,
+  /// Returns the module with the number \p RequestedNumber, and moves its
+  /// context to \p C. Returns null if there is no such module.
+  std::unique_ptr<llvm::Module> take(uint64_t RequestedNumber,
                                      std::unique_ptr<llvm::KContext> &C);
 
 private:
-  std::unique_ptr<llvm::KContext> Context; ///< outlives the module
+  std::unique_ptr<llvm::KContext> Context; ///< Has to outlive the module.
   std::unique_ptr<llvm::Module> Compiled;
   uint64_t Number = 0;
 };

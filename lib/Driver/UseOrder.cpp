@@ -1,4 +1,4 @@
-//===- UseOrder.cpp - One order of uses for one program -------------------===//
+//===- UseOrder.cpp - Sort use lists like the bitcode reader --------------===//
 
 #include "Driver/UseOrder.h"
 #include "llvm/ADT/DenseMap.h"
@@ -17,18 +17,19 @@ private:
   void add(Use &U);
   bool isDefinedLater(const Use &U) const;
 
-  SmallPtrSet<const Constant *, 16> Known;
-  SmallDenseMap<const BasicBlock *, unsigned, 32> Places;
+  SmallPtrSet<const Constant *, 16> Visited;
+  SmallDenseMap<const BasicBlock *, unsigned, 32> BlockNumbers;
 };
 } // namespace
 
-/// The reader adds uses as it meets them, each as the first of its list.
+/// Moves \p U to the front of its use list, where the bitcode reader inserts
+/// each use that it parses.
 void UseOrder::add(Use &U) {
   auto *const C = dyn_cast<Constant>(U.get());
-  // Nobody looks at the users of simple constants, which modules share.
+  // ConstantData belongs to the context, and no pass visits its users.
   if (C && isa<ConstantData>(C))
     return;
-  if (C && !isa<GlobalValue>(C) && Known.insert(C).second)
+  if (C && !isa<GlobalValue>(C) && Visited.insert(C).second)
     addUsesBy(*C);
   U.set(U.get());
 }
@@ -39,30 +40,30 @@ void UseOrder::addUsesBy(User &U) {
 }
 
 bool UseOrder::isDefinedLater(const Use &U) const {
-  const auto *const Definition = dyn_cast<Instruction>(U.get());
-  if (!Definition)
+  const auto *const Def = dyn_cast<Instruction>(U.get());
+  if (!Def)
     return false;
   const auto *const User = cast<Instruction>(U.getUser());
   const BasicBlock *const Block = User->getParent();
-  if (Definition->getParent() == Block)
-    return isa<PHINode>(User) && !Definition->comesBefore(User);
-  return Places.lookup(Definition->getParent()) > Places.lookup(Block);
+  if (Def->getParent() == Block)
+    return isa<PHINode>(User) && !Def->comesBefore(User);
+  return BlockNumbers.lookup(Def->getParent()) > BlockNumbers.lookup(Block);
 }
 
-/// Until a value is defined, the reader keeps its uses in a list of their own,
-/// which it then turns round.
+/// The reader replaces forward references when it has parsed the definition,
+/// which reverses their order.
 void UseOrder::addUsesIn(Function &F) {
-  Places.clear();
+  BlockNumbers.clear();
   for (const BasicBlock &B : F)
-    Places[&B] = Places.size();
-  SmallVector<Use *, 32> Early, Others;
+    BlockNumbers[&B] = BlockNumbers.size();
+  SmallVector<Use *, 32> ForwardRefs, OtherUses;
   for (BasicBlock &B : F)
     for (Instruction &I : B)
       for (Use &U : I.operands())
-        (isDefinedLater(U) ? Early : Others).push_back(&U);
-  for (Use *U : reverse(Early))
+        (isDefinedLater(U) ? ForwardRefs : OtherUses).push_back(&U);
+  for (Use *U : reverse(ForwardRefs))
     add(*U);
-  for (Use *U : Others)
+  for (Use *U : OtherUses)
     add(*U);
 }
 

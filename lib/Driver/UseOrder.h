@@ -1,8 +1,9 @@
-//===- UseOrder.h - One order of uses for one program -----------*- C++ -*-===//
+//===- UseOrder.h - Sort use lists like the bitcode reader ------*- C++ -*-===//
 //
-// Passes look at the users of a value in the order of its list, which depends
-// on how the module came to be. A program has to give the same code whether it
-// was stored in between or not.
+// Passes visit the users of a value in the order of its use list, which depends
+// on how the module was created. A program has to get the same code whether its
+// module was stored as bitcode and read again before the link, or kept in
+// memory.
 //
 //===----------------------------------------------------------------------===//
 
@@ -12,8 +13,7 @@
 namespace llvm {
 class Module;
 
-/// Gives the uses of all values the order they would have if \p M had just been
-/// read from its bitcode.
+/// Sorts the use lists of all values as if \p M had been read from its bitcode.
 void orderUses(Module &M);
 
 } // namespace llvm

@@ -1,4 +1,4 @@
-//===- CompileCL.cpp - From one source text to bitcode --------------------===//
+//===- CompileCL.cpp - Compile OpenCL C source text to bitcode ------------===//
 
 #include "Builtins/BuiltinLowering.h"
 #include "Driver/Bitcode.h"
@@ -44,8 +44,8 @@ static void setWarningGroups(FrontEndOptions &Options) {
                                           : Severity::Ignored;
 }
 
-static void addFolderToIncPath(std::vector<std::string> &Folders,
-                               StringRef File) {
+static void addFolderToIncludePath(std::vector<std::string> &Folders,
+                                   StringRef File) {
   StringRef Folder = sys::path::parent_path(File);
   if (!File.empty() && !is_contained(Folders, Folder))
     Folders.push_back(Folder.str());
@@ -62,8 +62,8 @@ clanglib::CompileStatus clanglib::CompileCL(MemoryBufferRef Source,
                                             SmallVectorImpl<char> &Bitcode) {
   Kept.reset();
   setWarningGroups(Options);
-  addFolderToIncPath(Options.IncludeFolders, Options.SourceFileName);
-  addFolderToIncPath(Options.IncludeFolders, Options.CLSourcePath);
+  addFolderToIncludePath(Options.IncludeFolders, Options.SourceFileName);
+  addFolderToIncludePath(Options.IncludeFolders, Options.CLSourcePath);
   Options.MainFileName = Options.CLSourcePath;
 
   auto &Parser = Objects.make<FrontEnd>(Options, *Context, *BuildLog);
@@ -76,7 +76,7 @@ clanglib::CompileStatus clanglib::CompileCL(MemoryBufferRef Source,
   if (!EmitBackendOutput(M))
     return CompileFailure;
   writeBitcode(M, Bitcode);
-  if (Bitcode.size() <= KeptModule::LargestSize && !Options.DebugInfo)
+  if (Bitcode.size() <= KeptModule::MaxBitcodeSize && !Options.DebugInfo)
     Kept.keep(Objects.disown(M));
   return Success;
 }

@@ -1,7 +1,13 @@
-//===- RayTracingCalls.cpp - Intrinsics that ray-tracing kernels call -----===//
+//===- RayTracingCalls.cpp - Lower ray-tracing functions to intrinsics ----===//
 //
-// C has no name for these intrinsics, so their callers declare functions that
-// stand for them.
+// OpenCL C has no built-in functions for these intrinsics. Ray-tracing kernels
+// declare functions with certain names instead, whose calls are replaced here:
+//
+//   call <4 x i32> @llvm_kgpu_ldib_uint4(i32 %a, i32 %b, i32 %c, <2 x i32> %d)
+//
+// becomes
+//
+//   call <4 x i32> @llvm.kgpu.load.uav(i32 %a, i32 %b, i32 %c, <2 x i32> %d)
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,9 +19,9 @@
 using namespace clang;
 using namespace llvm;
 
-/// Whether \p F has the types of the intrinsic, but for a scalar result that
-/// stands for a vector of one element.
-static bool matches(const Function &F, const FunctionType &Intrinsic) {
+/// Whether \p F has the types of the intrinsic. A scalar result matches a
+/// vector with one element.
+static bool hasTypesOf(const Function &F, const FunctionType &Intrinsic) {
   return F.getFunctionType()->params() == Intrinsic.params() &&
          F.getReturnType()->getScalarType() ==
              Intrinsic.getReturnType()->getScalarType();
@@ -36,8 +42,8 @@ static void replaceCalls(Function &F, Function &Intrinsic) {
   }
 }
 
-/// The overload types of \p Id for a function that stands for it; none when it
-/// cannot.
+/// Returns the overload types of intrinsic \p Id that match \p F; none if the
+/// types of \p F are wrong.
 static SmallVector<Type *, 2> getOverloadTypes(const Function &F, unsigned Id) {
   if (F.arg_size() != 4)
     return {};
@@ -68,7 +74,7 @@ void clanglib::lowerRayTracingCalls(Module &M) const {
       continue;
     SmallVector<Type *, 2> Types = getOverloadTypes(*F, Id);
     if (!Types.empty() &&
-        matches(*F, *KGPU::getType(M.getContext(), Id, Types)))
+        hasTypesOf(*F, *KGPU::getType(M.getContext(), Id, Types)))
       replaceCalls(*F, *KGPU::getDeclaration(&M, Id, Types));
     else
       M.getContext().emitError("'" + Name + "' is declared with wrong types");

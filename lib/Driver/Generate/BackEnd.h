@@ -1,4 +1,4 @@
-//===- BackEnd.h - A linked module to a program object ----------*- C++ -*-===//
+//===- BackEnd.h - Compile a linked module to a program object --*- C++ -*-===//
 
 #ifndef KCLC_DRIVER_GENERATE_BACKEND_H
 #define KCLC_DRIVER_GENERATE_BACKEND_H
@@ -20,8 +20,9 @@ public:
   /// none.
   int Compile(Module &M, char *&Output, unsigned &Size);
 
-  /// Frees what a compile has left behind that an internal error ended; forgets
-  /// it if that was in the middle of a change.
+  /// Frees the objects of a compile that an internal error has ended. If the
+  /// error may have left them inconsistent, \p IsWhole has to be false, and
+  /// they are leaked.
   void releaseObjects(bool IsWhole) {
     if (IsWhole)
       Objects.clear();
@@ -30,12 +31,14 @@ public:
   }
 
   BackEndOptions Options;
-  /// Goes into the program object, for decoding what the kernels print.
+  /// Written to the program object. The host needs it to format the output of
+  /// printf.
   std::string PrintfMetadata;
 
 private:
   std::unique_ptr<KGPUTargetMachine> createTargetMachine(const Module &M);
-  /// Made for the module, or for one that needed the same.
+  /// Returns the pipeline for \p M, which may be a cached one; null if the
+  /// target is invalid.
   TargetPipeline *findPipeline(const Module &M);
   int reportStatus(const Module &M, const KGPUTargetMachine &TM,
                    const char *Output);

@@ -1,4 +1,4 @@
-//===- Codegen.cpp - The last step of a link: call the back end -----------===//
+//===- Codegen.cpp - Generate the code of a linked program ----------------===//
 
 #include "Chip/TargetTriple.h"
 #include "Driver/Generate/BackEnd.h"

@@ -1,4 +1,4 @@
-//===- TargetPipeline.cpp - A target machine with its passes --------------===//
+//===- TargetPipeline.cpp - Cached target machine with its passes ---------===//
 
 #include "Driver/Generate/TargetPipeline.h"
 #include "CodeGen/Encode/RegisterTables.h"
@@ -9,50 +9,50 @@
 
 using namespace llvm;
 
-/// Each takes half a megabyte. Room for some threads, or for programs that need
-/// different passes.
-static ReusePool<TargetPipeline, 8> KeptPipelines;
+/// Large enough for a few threads, or for programs with different pipelines.
+/// Each takes half a megabyte.
+static ReusePool<TargetPipeline, 8> CachedPipelines;
 
 TargetPipeline::TargetPipeline(const FoldingSetNodeID &Key,
                                std::unique_ptr<KGPUTargetMachine> Machine,
                                const KGPU::CompileOptions &Options,
                                const KGPU::CodeGenIROptions &IROptions)
     : Key(Key), TM(std::move(Machine)), Options(Options),
-      Functions(new MachineModuleInfoWrapperPass(TM.get())),
+      MMI(new MachineModuleInfoWrapperPass(TM.get())),
       Assumptions(new AssumptionCacheTracker) {
   TM->CompileOpts = Options;
   IRPasses = std::make_unique<ModulePasses>([&](PassList &Passes) {
     KGPU::addCodeGenIRPasses(Passes, *TM, IROptions);
   });
   MachinePasses.add(Assumptions);
-  KGPU::addCodeGenPasses(*TM, MachinePasses, Functions);
+  KGPU::addCodeGenPasses(*TM, MachinePasses, MMI);
   MachinePasses.add(createRegisterTableReleasePass());
   MachinePasses.add(createKGPUModuleEncoder(*TM, &Extras, Object, ObjectSize));
 }
 
-char *TargetPipeline::generate(Module &M, const KGPUObjectExtras &WithExtras,
+char *TargetPipeline::generate(Module &M, const KGPUObjectExtras &NewExtras,
                                unsigned &Size) {
-  Extras = WithExtras;
+  Extras = NewExtras;
   Object = nullptr;
   ObjectSize = 0;
   MachinePasses.run(M);
   Assumptions->releaseMemory();
   for (Function &F : M)
-    Functions->getMMI().deleteMachineFunctionFor(F);
+    MMI->getMMI().deleteMachineFunctionFor(F);
   Size = ObjectSize;
   return Object;
 }
 
 std::unique_ptr<TargetPipeline>
 TargetPipeline::take(const FoldingSetNodeID &Key) {
-  return KeptPipelines.take(
-      [&](const TargetPipeline &Kept) { return Kept.Key == Key; });
+  return CachedPipelines.take(
+      [&](const TargetPipeline &Cached) { return Cached.Key == Key; });
 }
 
 void TargetPipeline::keep(std::unique_ptr<TargetPipeline> Pipeline) {
   Pipeline->TM->startModule(Pipeline->Options);
-  KeptPipelines.keep(std::move(Pipeline));
+  CachedPipelines.keep(std::move(Pipeline));
 }
 
-void TargetPipeline::releaseKept() { KeptPipelines.clear(); }
-void TargetPipeline::releaseTwins() { KeptPipelines.clearTwins(); }
+void TargetPipeline::releaseKept() { CachedPipelines.clear(); }
+void TargetPipeline::releaseTwins() { CachedPipelines.clearTwins(); }

@@ -1,8 +1,9 @@
-//===- TargetPipeline.h - A target machine with its passes ------*- C++ -*-===//
+//===- TargetPipeline.h - Cached target machine with its passes -----------===//
 //
-// To make these takes a seventh of a small link. A pipeline is therefore kept
-// for the next module that needs the same, on whatever thread. Neither the
-// target machine nor a pass may then know anything of the module before.
+// To create a target machine and its pass managers takes a seventh of a small
+// link. They are therefore cached, and reused for modules that need the same
+// pipeline, on any thread. So neither the target machine nor a pass may keep
+// state from one module to the next.
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,24 +20,29 @@ class MachineModuleInfoWrapperPass;
 
 class TargetPipeline {
 public:
-  /// \p Key holds all that decides about the passes but for the named options.
+  /// \p Key has to contain everything that determines the passes, except the
+  /// named options.
   TargetPipeline(const FoldingSetNodeID &Key,
                  std::unique_ptr<KGPUTargetMachine> Machine,
                  const KGPU::CompileOptions &Options,
                  const KGPU::CodeGenIROptions &IROptions);
 
-  /// The passes over IR.
+  /// Runs the passes over IR.
   void prepare(Module &M) { IRPasses->run(M); }
-  /// Returns the program object, made by new char[], or null without one.
-  char *generate(Module &M, const KGPUObjectExtras &WithExtras, unsigned &Size);
+  /// Runs the code generator. Returns the program object, allocated with new
+  /// char[], or null if there is none.
+  char *generate(Module &M, const KGPUObjectExtras &NewExtras, unsigned &Size);
 
   KGPUTargetMachine &getTargetMachine() { return *TM; }
 
-  /// One that was kept and is free, or null.
+  /// Removes a pipeline with this key from the cache and returns it; null if
+  /// there is none.
   static std::unique_ptr<TargetPipeline> take(const FoldingSetNodeID &Key);
+  /// Adds a pipeline to the cache.
   static void keep(std::unique_ptr<TargetPipeline> Pipeline);
+  /// Frees all cached pipelines.
   static void releaseKept();
-  /// Those that only several threads need.
+  /// Frees duplicates, which only concurrent requests need.
   static void releaseTwins();
 
   const FoldingSetNodeID Key;
@@ -46,9 +52,9 @@ private:
   const KGPU::CompileOptions Options;
   std::unique_ptr<ModulePasses> IRPasses;
   legacy::PassManager MachinePasses;
-  MachineModuleInfoWrapperPass *Functions;
+  MachineModuleInfoWrapperPass *MMI;
   AssumptionCacheTracker *Assumptions;
-  // The encoder refers to these.
+  // The encoder pass has references to these.
   KGPUObjectExtras Extras;
   char *Object = nullptr;
   unsigned ObjectSize = 0;

@@ -1,4 +1,4 @@
-//===- KernelCalls.cpp - Calls of kernels that other sources define -------===//
+//===- KernelCalls.cpp - Convert arguments of mismatched calls ------------===//
 
 #include "Driver/Link/KernelCalls.h"
 #include "IR/AddressSpaces.h"
@@ -27,18 +27,19 @@ static Type *getGenericPointer(Type *Pointer) {
 }
 
 namespace {
-/// Addresses in global memory that become generic: code may choose between
-/// those in a structure and others.
+/// The addresses of a structure in global memory, and the conversion of these
+/// to generic ones. They can't become private, since code may select between
+/// them and addresses in global memory.
 class GenericAddresses {
   SmallSetVector<Instruction *, 16> Addresses;
 
 public:
-  /// With all that is made of it.
+  /// Collects \p Start and the addresses that are derived from it.
   explicit GenericAddresses(Instruction &Start);
   void convert();
 
 private:
-  static void fit(Instruction &User);
+  static void fixTypes(Instruction &User);
 };
 } // namespace
 
@@ -59,11 +60,11 @@ void GenericAddresses::convert() {
       Users.insert(cast<Instruction>(U));
   }
   for (Instruction *User : Users)
-    fit(*User);
+    fixTypes(*User);
 }
 
-/// Gives \p User the types that go with its generic operands.
-void GenericAddresses::fit(Instruction &User) {
+/// Adapts the types of \p User to its generic operands.
+void GenericAddresses::fixTypes(Instruction &User) {
   switch (User.getOpcode()) {
   case Instruction::GetElementPtr:
   case Instruction::BitCast:
@@ -71,7 +72,7 @@ void GenericAddresses::fit(Instruction &User) {
   case Instruction::PtrToInt:
     return;
   case Instruction::Load:
-    // What the runtime passes never changes, but a function's stack does.
+    // Arguments of a kernel are invariant, but the stack of the caller isn't.
     User.setMetadata(LLVMContext::MD_invariant_load, nullptr);
     return;
   case Instruction::PHI:
@@ -84,7 +85,7 @@ void GenericAddresses::fit(Instruction &User) {
         IRBuilder<> B(From ? From->getTerminator() : &User);
         Value *Generic = B.CreatePointerBitCastOrAddrSpaceCast(
             U, getGenericPointer(U->getType()));
-        if (Phi) // There may be several entries for a switch.
+        if (Phi) // Several edges of a switch may have the same predecessor.
           Phi->setIncomingValueForBlock(From, Generic);
         else
           U = Generic;
@@ -107,14 +108,13 @@ void GenericAddresses::fit(Instruction &User) {
   }
 }
 
-static bool takesStructures(const Function &F) {
+static bool hasStructParam(const Function &F) {
   return KGPU::isOpenclKernelFunction(F) &&
          any_of(F.args(), [](const Argument &A) { return A.hasByValAttr(); });
 }
 
-/// A function that does what \p Kernel does, but finds structures in private
-/// memory.
-static Function &copyToFunction(Function &Kernel) {
+/// Clones \p Kernel as a function whose structures are in private memory.
+static Function &cloneToFunction(Function &Kernel) {
   SmallVector<Type *, 8> Types;
   for (const Argument &A : Kernel.args())
     Types.push_back(A.hasByValAttr() ? A.getParamByValType()->getPointerTo()
@@ -124,7 +124,8 @@ static Function &copyToFunction(Function &Kernel) {
                         GlobalValue::InternalLinkage,
                         Kernel.getName() + ".called", Kernel.getParent());
 
-  // The copied code sees its old types first.
+  // The cloned code needs arguments of the kernel's types. Those of structures
+  // are converted afterwards.
   BasicBlock *Entry = BasicBlock::Create(Copy.getContext(), "entry", &Copy);
   IRBuilder<> B(Entry);
   ValueToValueMapTy Values;
@@ -159,8 +160,8 @@ static Function &copyToFunction(Function &Kernel) {
 // Calls
 //===----------------------------------------------------------------------===//
 
-/// Samplers and queues.
-static void passNumbers(CallBase &Call, const Function &Kernel) {
+/// Converts samplers and queues to the integers that \p Kernel expects.
+static void convertObjectArgs(CallBase &Call, const Function &Kernel) {
   for (const Argument &A : Kernel.args()) {
     if (A.getArgNo() >= Call.arg_size())
       return;
@@ -176,31 +177,31 @@ static void passNumbers(CallBase &Call, const Function &Kernel) {
   }
 }
 
-static bool isIn(const Value &V, unsigned Space) {
+static bool isPointerTo(const Value &V, unsigned Space) {
   return V.getType()->isPointerTy() &&
          V.getType()->getPointerAddressSpace() == Space;
 }
 
-static bool leadsToPrivateMemory(const Value &Pointer) {
+static bool pointsToPrivateMemory(const Value &Pointer) {
   SmallVector<const Value *, 4> Objects;
   getUnderlyingObjects(&Pointer, Objects, /*LI=*/nullptr, /*MaxLookup=*/0);
   return all_of(Objects, [](const Value *Object) {
-    return isIn(*Object, PRIVATE_ADDR_SPACE) ||
+    return isPointerTo(*Object, PRIVATE_ADDR_SPACE) ||
            isa<ConstantPointerNull>(Object);
   });
 }
 
-/// From OpenCL C 2.0 on, a pointer that names no address space leads anywhere
-/// but to constants. Older sources mean private memory by it: they can pass any
-/// of theirs to newer ones, and get those that are sure to lead there.
-static void passPointers(CallBase &Call, const Function &F) {
+/// Converts private pointers to generic ones. The reverse conversion requires
+/// that the pointer is known to point to private memory.
+static void convertPointerArgs(CallBase &Call, const Function &F) {
   for (const Argument &A : F.args()) {
     if (A.getArgNo() >= Call.arg_size())
       return;
     Value *Given = Call.getArgOperand(A.getArgNo());
-    if ((isIn(*Given, PRIVATE_ADDR_SPACE) && isIn(A, GENERIC_ADDR_SPACE)) ||
-        (isIn(*Given, GENERIC_ADDR_SPACE) && isIn(A, PRIVATE_ADDR_SPACE) &&
-         leadsToPrivateMemory(*Given)))
+    if ((isPointerTo(*Given, PRIVATE_ADDR_SPACE) &&
+         isPointerTo(A, GENERIC_ADDR_SPACE)) ||
+        (isPointerTo(*Given, GENERIC_ADDR_SPACE) &&
+         isPointerTo(A, PRIVATE_ADDR_SPACE) && pointsToPrivateMemory(*Given)))
       Call.setArgOperand(
           A.getArgNo(), IRBuilder<>(&Call).CreateAddrSpaceCast(
                             Given, PointerType::getWithSamePointeeType(
@@ -209,8 +210,9 @@ static void passPointers(CallBase &Call, const Function &F) {
   }
 }
 
-/// Makes the private pointer that an older source returns a generic one.
-static void returnPointer(CallBase &Call, const Function &F) {
+/// Converts the private pointer that \p F returns to the generic one that \p
+/// Call expects.
+static void convertReturnedPointer(CallBase &Call, const Function &F) {
   auto *Generic = dyn_cast<PointerType>(Call.getType());
   const auto *Given = dyn_cast<PointerType>(F.getReturnType());
   if (!isa<CallInst>(Call) || !Generic || !Given ||
@@ -230,40 +232,44 @@ static void returnPointer(CallBase &Call, const Function &F) {
 
 using TypePairs = SmallSet<std::pair<Type *, Type *>, 8>;
 
-/// Whether no pointer in \p Given leads to another kind of memory than its
-/// counterpart in \p Wanted: nobody converts those in structures.
-static bool havePointersAlike(Type *Given, Type *Wanted, TypePairs &Seen) {
-  if (Given == Wanted || Given->getTypeID() != Wanted->getTypeID() ||
-      !Seen.insert({Given, Wanted}).second)
+/// Whether corresponding pointers in both types have the same address space.
+/// Pointers in structures can't be converted.
+static bool haveSameAddressSpaces(Type *CallTy, Type *CalleeTy,
+                                  TypePairs &Seen) {
+  if (CallTy == CalleeTy || CallTy->getTypeID() != CalleeTy->getTypeID() ||
+      !Seen.insert({CallTy, CalleeTy}).second)
     return true;
-  if (Given->isPointerTy() &&
-      Given->getPointerAddressSpace() != Wanted->getPointerAddressSpace())
+  if (CallTy->isPointerTy() &&
+      CallTy->getPointerAddressSpace() != CalleeTy->getPointerAddressSpace())
     return false;
-  return all_of(
-      zip(Given->subtypes(), Wanted->subtypes()), [&](const auto &Parts) {
-        return havePointersAlike(std::get<0>(Parts), std::get<1>(Parts), Seen);
-      });
+  return all_of(zip(CallTy->subtypes(), CalleeTy->subtypes()),
+                [&](const auto &Parts) {
+                  return haveSameAddressSpaces(std::get<0>(Parts),
+                                               std::get<1>(Parts), Seen);
+                });
 }
 
-/// Whether \p Call gives \p F structures as it reads them, and gets such.
-static bool givesStructures(const CallBase &Call, const Function &F) {
+/// Whether the structures that \p Call passes and returns have the same size
+/// and the same kinds of pointers as those of \p F.
+static bool hasMatchingStructs(const CallBase &Call, const Function &F) {
   const DataLayout &Layout = F.getParent()->getDataLayout();
   const auto GetSize = [&](Type *Structure) {
     return Structure ? Layout.getTypeAllocSize(Structure).getFixedSize() : 0;
   };
   TypePairs Returned;
-  return havePointersAlike(Call.getType(), F.getReturnType(), Returned) &&
+  return haveSameAddressSpaces(Call.getType(), F.getReturnType(), Returned) &&
          all_of(F.args(), [&](const Argument &A) {
            TypePairs Seen;
            return GetSize(Call.getParamByValType(A.getArgNo())) ==
                       GetSize(A.getParamByValType()) &&
-                  havePointersAlike(Call.getArgOperand(A.getArgNo())->getType(),
-                                    A.getType(), Seen);
+                  haveSameAddressSpaces(
+                      Call.getArgOperand(A.getArgNo())->getType(), A.getType(),
+                      Seen);
          });
 }
 
-bool KGPU::fitCalls(Function &F) {
-  Function *Called = takesStructures(F) ? nullptr : &F;
+bool KGPU::fixMismatchedCalls(Function &F) {
+  Function *Callee = hasStructParam(F) ? nullptr : &F;
   for (User *Cast : make_early_inc_range(F.users())) {
     if (!isa<ConstantExpr>(Cast))
       continue;
@@ -271,17 +277,18 @@ bool KGPU::fitCalls(Function &F) {
       auto *Call = dyn_cast<CallBase>(U);
       if (!Call || Call->getCalledOperand() != Cast)
         continue;
-      if (!Called)
-        Called = &copyToFunction(F);
+      if (!Callee)
+        Callee = &cloneToFunction(F);
       if (isOpenclKernelFunction(F))
-        passNumbers(*Call, F);
-      passPointers(*Call, *Called);
-      returnPointer(*Call, *Called);
-      if (!isLegalToPromote(*Call, Called) || !givesStructures(*Call, *Called))
+        convertObjectArgs(*Call, F);
+      convertPointerArgs(*Call, *Callee);
+      convertReturnedPointer(*Call, *Callee);
+      if (!isLegalToPromote(*Call, Callee) ||
+          !hasMatchingStructs(*Call, *Callee))
         return false;
-      promoteCall(*Call, Called);
-      if (Called != &F)
-        Call->setCallingConv(Called->getCallingConv());
+      promoteCall(*Call, Callee);
+      if (Callee != &F)
+        Call->setCallingConv(Callee->getCallingConv());
     }
   }
   return true;

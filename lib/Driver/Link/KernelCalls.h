@@ -1,9 +1,16 @@
-//===- KernelCalls.h - Calls of kernels that other sources define ---------===//
+//===- KernelCalls.h - Convert arguments of mismatched calls ----*- C++ -*-===//
 //
-// A source that only declares a kernel calls it with what a function takes:
-// structures in private memory, and samplers and queues as objects. The kernel
-// itself reads structures from global memory, where the runtime puts them, and
-// takes numbers for the objects.
+// A call and the function in another source may have different types:
+//
+// - A source that only declares a kernel passes structures in private memory,
+//   and samplers and queues as objects. The kernel reads structures from global
+//   memory, where the runtime puts them, and its parameters for the objects are
+//   integers.
+// - From OpenCL C 2.0 on, a pointer without an address space is generic. In
+//   older sources, it points to private memory.
+//
+// In the linked module, such a call has a cast of the function as operand. The
+// code here converts the arguments instead, so that the call becomes direct.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,9 +22,10 @@ class Function;
 
 namespace KGPU {
 
-/// Gives \p F, or a copy of it, to all calls from modules that declare it with
-/// other types. False if it can't take what a call gives it.
-bool fitCalls(Function &F);
+/// Makes all calls of \p F with other types direct calls of \p F, or of a clone
+/// for structures in private memory. Returns false if the arguments of a call
+/// can't be converted.
+bool fixMismatchedCalls(Function &F);
 
 } // namespace KGPU
 } // namespace llvm

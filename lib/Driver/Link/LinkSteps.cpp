@@ -1,4 +1,4 @@
-//===- LinkSteps.cpp - What happens to modules while they are linked ------===//
+//===- LinkSteps.cpp - Link modules and optimise the program --------------===//
 
 #include "Builtins/Foreign/ForeignCalls.h"
 #include "Builtins/Library/BuiltinLibrary.h"
@@ -35,28 +35,31 @@ bool clanglib::PreLinkTimeOptimize(Module &M) {
   return EmitBackendOutput(M, /*BeforeLink=*/true);
 }
 
-/// Sources that were compiled with different costs are linked with the highest.
-static void agreeOnShuffleVectorCost(Module &A, Module &B) {
+/// If the sources were compiled with different costs, sets both to the higher
+/// one.
+static void mergeShuffleVectorCosts(Module &A, Module &B) {
   const uint32_t CostA = KGPU::getShuffleVectorCost(A),
                  CostB = KGPU::getShuffleVectorCost(B);
   if (CostA && CostB && CostA != CostB)
     KGPU::setShuffleVectorCost(CostA < CostB ? A : B, std::max(CostA, CostB));
 }
 
-/// What one source promises of its offsets, another one may not keep.
-static void agreeOnOffsets(Module &A, Module &B) {
-  NamedMDNode *const OfA = A.getNamedMetadata(KGPU::Mark::NonNegativeOffsets),
-                     *const OfB =
+/// Removes the mark for non-negative offsets unless both sources have it.
+static void mergeOffsetMarks(Module &A, Module &B) {
+  NamedMDNode *const MarkA = A.getNamedMetadata(KGPU::Mark::NonNegativeOffsets),
+                     *const MarkB =
                          B.getNamedMetadata(KGPU::Mark::NonNegativeOffsets);
-  if (OfA && !OfB)
-    A.eraseNamedMetadata(OfA);
-  else if (OfB && !OfA)
-    B.eraseNamedMetadata(OfB);
+  if (MarkA && !MarkB)
+    A.eraseNamedMetadata(MarkA);
+  else if (MarkB && !MarkA)
+    B.eraseNamedMetadata(MarkB);
 }
 
-/// Functions of several sources may have one name, and so have their blocks.
-/// Nobody asks for the kernels of those by name.
-static void renameBlocks(const Module &Destination, Module &Source) {
+/// Renames invoke functions of blocks in \p Source that conflict with those in
+/// \p Destination: functions in both modules may have the same name, and blocks
+/// are named after them. The runtime doesn't query the kernels of blocks by
+/// name.
+static void renameBlockInvokers(const Module &Destination, Module &Source) {
   for (Function &F : Source) {
     if (!KGPU::getAttributeWord(F).has(KGPU::AttrBlockInvoker))
       continue;
@@ -66,63 +69,64 @@ static void renameBlocks(const Module &Destination, Module &Source) {
   }
 }
 
-/// Whether \p F is an inline function that nobody but its own source calls.
-static bool isOwnInlineFunction(const Function &F) {
+/// Whether \p F is the definition of an inline function, for its own source.
+static bool isInlineDefinition(const Function &F) {
   return !F.isDeclaration() && F.hasLinkOnceODRLinkage();
 }
 
-/// Leaves the name of \p F to sources that only declare it, until one defines
-/// it for all. Its own source calls a copy.
-static void offerToOthers(Function &F) {
+/// Makes \p F available to sources that only declare it, unless another source
+/// defines it. Its own source calls an internal copy.
+static void exportInlineFunction(Function &F) {
   ValueToValueMapTy Values;
-  Function *Own = CloneFunction(&F, Values);
-  Own->setLinkage(GlobalValue::InternalLinkage);
-  F.replaceAllUsesWith(Own);
+  Function *Internal = CloneFunction(&F, Values);
+  Internal->setLinkage(GlobalValue::InternalLinkage);
+  F.replaceAllUsesWith(Internal);
   F.setLinkage(GlobalValue::LinkOnceAnyLinkage);
 }
 
-/// An inline function is there for its own source. Others may have one of the
-/// same name that does something else, if only by the value of a macro.
+/// Keeps the inline functions of both modules separate. Functions with the same
+/// name can differ, for example by the value of a macro.
 static void separateInlineFunctions(Module &Destination, Module &Source) {
   for (Function &F : make_early_inc_range(Source)) {
     Function *Other = Destination.getFunction(F.getName());
     if (!Other || F.hasLocalLinkage() || Other->hasLocalLinkage())
       continue;
-    if (F.isDeclaration() && isOwnInlineFunction(*Other))
-      offerToOthers(*Other);
-    else if (Other->isDeclaration() && isOwnInlineFunction(F))
-      offerToOthers(F);
-    else if (isOwnInlineFunction(F))
+    if (F.isDeclaration() && isInlineDefinition(*Other))
+      exportInlineFunction(*Other);
+    else if (Other->isDeclaration() && isInlineDefinition(F))
+      exportInlineFunction(F);
+    else if (isInlineDefinition(F))
       F.setLinkage(GlobalValue::InternalLinkage);
-    else if (isOwnInlineFunction(*Other))
+    else if (isInlineDefinition(*Other))
       Other->setLinkage(GlobalValue::InternalLinkage);
   }
 }
 
 bool clanglib::Link(Module &Destination, std::unique_ptr<Module> Source) {
-  agreeOnShuffleVectorCost(Destination, *Source);
-  agreeOnOffsets(Destination, *Source);
+  mergeShuffleVectorCosts(Destination, *Source);
+  mergeOffsetMarks(Destination, *Source);
   separateInlineFunctions(Destination, *Source);
-  renameBlocks(Destination, *Source);
+  renameBlockInvokers(Destination, *Source);
   return !Linker::linkModules(Destination, std::move(Source)) &&
          !Context->getNumErrors();
 }
 
-/// Whether nobody has to define \p G.
-static bool isKnownWithoutBody(const GlobalObject &G) {
+/// Whether \p G is defined, or needs no definition.
+static bool isResolved(const GlobalObject &G) {
   const auto *F = dyn_cast<Function>(&G);
   // The code generator drops calls of _assert.
   return !G.isDeclaration() || G.use_empty() ||
          (F && (KGPU::getIntrinsicID(*F) || F->getName() == "_assert"));
 }
 
-/// Those of a header may call what only other programs have.
+/// Erases unused inline functions: those of a header may call functions that
+/// this program doesn't define.
 static void dropUncalledInlineFunctions(Module &M) {
-  for (bool HasDropped = true; std::exchange(HasDropped, false);)
+  for (bool Changed = true; std::exchange(Changed, false);)
     for (Function &F : make_early_inc_range(M))
       if (F.hasLinkOnceLinkage() && F.use_empty()) {
         F.eraseFromParent();
-        HasDropped = true;
+        Changed = true;
       }
 }
 
@@ -138,19 +142,19 @@ bool clanglib::resolveSymbols(Module &M) {
     Resolved = false;
   };
   for (GlobalVariable &V : M.globals())
-    if (!isKnownWithoutBody(V))
+    if (!isResolved(V))
       Refuse("Undefined variable", V);
   for (Function &F : M) {
-    if (!isKnownWithoutBody(F))
+    if (!isResolved(F))
       Refuse("Undefined function", F);
-    else if (!F.isDeclaration() && !KGPU::fitCalls(F))
+    else if (!F.isDeclaration() && !KGPU::fixMismatchedCalls(F))
       Refuse("Wrong arguments in a call of function", F);
   }
   return Resolved;
 }
 
 /// Whether \p M was compiled without optimisation.
-static bool keepsLocalsInMemory(const Module &M) {
+static bool hasPromotableAlloca(const Module &M) {
   return any_of(M, [](const Function &F) {
     return !F.isDeclaration() &&
            any_of(F.getEntryBlock(), [](const Instruction &I) {
@@ -170,13 +174,14 @@ void clanglib::PostLinkTimeOptimize(Module &M) {
   const auto Run = [&](StringRef Name, function_ref<void(PassList &)> Add) {
     return runModulePasses(M, Objects, Add, getListKey(Name));
   };
-  // Optimised functions that stay as they were have nothing left to simplify.
-  const bool IsRaw = keepsLocalsInMemory(M);
-  const bool Changed = (IsRaw || ModuleShape(M).HasCalls) &&
+  // Optimised functions only have to be simplified again if inlining has
+  // changed them.
+  const bool IsUnoptimized = hasPromotableAlloca(M);
+  const bool Changed = (IsUnoptimized || ModuleShape(M).HasCalls) &&
                        Run("inlining", [&](PassList &Passes) {
                          KGPU::addInliningPasses(Passes, Options.OptLevel);
                        });
-  if (Optimize && (Changed || IsRaw))
+  if (Optimize && (Changed || IsUnoptimized))
     Run("simplifying", KGPU::addSimplifyingPasses);
   Run("link",
       [&](PassList &Passes) { KGPU::addLinkPasses(Passes, Options.OptLevel); });
@@ -195,7 +200,8 @@ void clanglib::MinLinkCLRuntime(Module &M) {
   const bool Prints = any_of(M, [](const Function &F) {
     return KGPU::getIntrinsicID(F) == Intrinsic::kgpu_printf;
   });
-  // What calls of printf print belongs to the request, and so do the passes.
+  // With printf, the passes refer to the metadata of this request, so they must
+  // not be cached.
   const FoldingSetNodeID Key =
       Prints ? FoldingSetNodeID()
              : getListKey(Options.KernelCentricLayout ? "closing by kernels"

@@ -1,4 +1,4 @@
-//===- BackEndOptions.cpp - The numbered options of the back end ----------===//
+//===- BackEndOptions.cpp - Numbered options of the back end --------------===//
 
 #include "Driver/Options/BackEndOptions.h"
 #include "Chip/TargetFeatures.h"
@@ -17,7 +17,7 @@ BackEndOptions::BackEndOptions() : Log(&errs()) {
 
 BackEndOptions BackEndOptions::forKernels() {
   BackEndOptions Options;
-  // Some have an effect only on chips with what they need.
+  // Some of these only have an effect on chips with a certain feature.
   for (unsigned Switch : {OPT_FLAG_42, OPT_PREAMBLE, OPT_ALIAS_TP, OPT_FLAG_45,
                           OPT_SIGNED_IMM_IN_ALU3, OPT_LDST_SIGN_EXTEND,
                           OPT_FLAG_110, OPT_FLAG_114, OPT_FLAG_117})
@@ -72,7 +72,7 @@ bool BackEndOptions::SetOption(uint32_t Type, const void *Value) {
   default:
     if (Type >= OPT_COUNT)
       return false;
-    // Callers in C may have any number there.
+    // Callers in C may use any non-zero value for true.
     Values[Type] = *static_cast<const uint8_t *>(Value) != 0;
     return true;
   }

@@ -1,8 +1,8 @@
-//===- BackEndOptions.h - The numbered options of the back end --*- C++ -*-===//
+//===- BackEndOptions.h - Numbered options of the back end ------*- C++ -*-===//
 //
-// kclc/back_end.h has the numbers that callers know. Each switch is accepted;
-// those without a row in CodeGen/State/BackEndSwitches.def or a rule in
-// CompileOptionDerivation.cpp change nothing.
+// kclc/back_end.h defines the numbers for callers. All switches are accepted,
+// but most only have an effect if they have a row in
+// CodeGen/State/BackEndSwitches.def or a rule in CompileOptionDerivation.cpp.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,10 +20,10 @@ class raw_ostream;
 class BackEndOptions {
 public:
   BackEndOptions();
-  /// What the library's own kernels start from on the current chip.
+  /// Returns the defaults for kernels on the current chip.
   static BackEndOptions forKernels();
 
-  /// As kclc/back_end.h says.
+  /// Sets an option as specified in kclc/back_end.h.
   bool SetOption(uint32_t Type, const void *Value);
 
   int32_t operator[](unsigned Type) const { return Values[Type]; }

@@ -1,8 +1,8 @@
-//===- BuildOptions.h - What one request asks for ---------------*- C++ -*-===//
+//===- BuildOptions.h - Options of a compile or link request ----*- C++ -*-===//
 //
-// The settings that the option string of a compile or link request writes and
-// every later step reads. A new record holds the defaults, some of which depend
-// on the current chip.
+// UserOptions.cpp sets these fields from the request's option string, and all
+// later steps read them. A new object contains the defaults, some of which
+// depend on the current chip.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,7 +24,7 @@ struct BuildOptions : FrontEndOptions {
   bool HostCompileTimeMath = false;
   bool KeepHalfDenormals = false;
 
-  // Atomics that are not to be one instruction each.
+  // Whether these atomic operations are single instructions.
   bool RemoteAtomics = true; ///< On generic pointers.
   bool Atomics64 = true;
   bool GenericAtomics = true; ///< In memory that all devices share.
@@ -33,11 +33,11 @@ struct BuildOptions : FrontEndOptions {
   bool ArbitraryShuffle = getTargetFeatureFlag(KF_LOW_LEVEL_SHUFFLE);
   bool KernelCentricLayout = true;
 
-  // Optimisation of the IR; the level is the front end's.
+  // Optimisation of the IR. FrontEndOptions contains the level.
   bool NoInline = false;
   uint32_t InlineThreshold = 300;
   uint32_t IfConversionShuffleVectorCost = 0;
-  /// -1 leaves a value to the unroller.
+  // -1 selects the default of the unroller.
   int32_t UnrollThreshold = -1;
   int32_t UnrollCount = -1;
   int32_t UnrollPragmaThreshold = -1;
@@ -45,15 +45,15 @@ struct BuildOptions : FrontEndOptions {
   bool RunPreLinkOptimization = false;
 
   // Code generation.
-  /// The request's chip and all that only the code generator reads. Its level
-  /// is the front end's.
+  /// The chip, and the options that only the code generator reads. Its
+  /// optimisation level is set later, from OptLevel.
   llvm::BackEndOptions BackEnd = llvm::BackEndOptions::forKernels();
   bool CreateLibrary = false;
 
-  std::string PostLinkBitcodeFile; ///< receives the module after linking
+  std::string PostLinkBitcodeFile; ///< To write the linked module to.
 
-  /// The defaults for the next request of the same instance. The language
-  /// version and the dump file stay as the last option set them.
+  /// Returns the defaults for the next request of the same instance: it
+  /// inherits the language version and PostLinkBitcodeFile.
   BuildOptions next() const {
     BuildOptions Next;
     Next.LanguageVersion = LanguageVersion;

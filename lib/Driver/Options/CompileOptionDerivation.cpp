@@ -1,4 +1,4 @@
-//===- CompileOptionDerivation.cpp - Options to compile options -----------===//
+//===- CompileOptionDerivation.cpp - Compile options of a module ----------===//
 
 #include "Driver/Options/CompileOptionDerivation.h"
 #include "Chip/ModuleInfo.h"
@@ -41,7 +41,7 @@ namespace {
 
 constexpr auto Always = E_KGPU_BOOLEAN_FEATURE_ID(~0u);
 
-/// A field that is an option, where the chip has what it needs.
+/// A field that has the value of an option if the chip has the feature.
 struct Switch {
   bool CompileOptions::*Field;
   uint8_t Option;
@@ -54,7 +54,7 @@ constexpr Switch Switches[] = {
 #include "CodeGen/State/BackEndSwitches.def"
 };
 
-/// Scalar results of a function by the width of the register they need.
+/// The number of scalar results in a function, by the width of their registers.
 struct ScalarCounts {
   unsigned Half = 0, Full = 0;
 
@@ -84,7 +84,7 @@ struct ScalarCounts {
       Half += Count;
   }
 
-  bool gainFromSinglePool() const {
+  bool benefitsFromSinglePool() const {
     return Half >= Full && Full > 10 && Half + Full > 50;
   }
 };
@@ -97,7 +97,7 @@ bool llvm::mayCopyBuffers(const BackEndOptions &Options) {
 
 bool llvm::shouldEnableSinglePoolCL(const Module &M,
                                     const BackEndOptions &Options) {
-  bool Gains = false;
+  bool Benefits = false;
   for (const Function &F : M) {
     if (F.isDeclaration())
       continue;
@@ -106,21 +106,22 @@ bool llvm::shouldEnableSinglePoolCL(const Module &M,
         return false;
       continue;
     }
-    Gains |= ScalarCounts(F).gainFromSinglePool();
+    Benefits |= ScalarCounts(F).benefitsFromSinglePool();
   }
   int Mode = Options[OPT_SINGLE_POOL_MODE];
-  return Mode == 1 || (Mode != 2 && Gains);
+  return Mode == 1 || (Mode != 2 && Benefits);
 }
 
 static unsigned countFunctions(const Module &M) {
   return count_if(M, [](const Function &F) { return !F.isDeclaration(); });
 }
 
-/// Lets the program use no more than \p Most registers; 0 for any number.
-static void limitRegisters(CompileOptions &Opts, unsigned Most) {
-  if (Most)
+/// Limits the program to \p MaxRegisters registers, unless that is 0.
+static void limitRegisters(CompileOptions &Opts, unsigned MaxRegisters) {
+  if (MaxRegisters)
     Opts.RegisterFootprint =
-        Opts.RegisterFootprint ? std::min(Opts.RegisterFootprint, Most) : Most;
+        Opts.RegisterFootprint ? std::min(Opts.RegisterFootprint, MaxRegisters)
+                               : MaxRegisters;
 }
 
 static void setRegisterFootprint(const Module &M, BackEndOptions &Options,
@@ -139,16 +140,16 @@ static void setRegisterFootprint(const Module &M, BackEndOptions &Options,
       std::max(Options[OPT_REGISTER_FOOTPRINT_HINT], 0);
 }
 
-/// Has the lanes run together that a driver has recorded.
+/// Sets the wave size that the driver's sub-group size requires.
 static void setSubGroupWaves(const Module &M, CompileOptions &Opts) {
   Opts.SubGroupWaves = KGPU::getSubGroupWaves(M);
-  // With more registers the hardware would run single waves.
-  if (const unsigned Most = KGPU::getRegisterRoom(Opts.SubGroupWaves);
-      Most < KGPU::MaxQuads)
-    limitRegisters(Opts, Most);
+  // With more registers, the hardware would select the smaller wave size.
+  if (const unsigned MaxRegisters = KGPU::getRegisterRoom(Opts.SubGroupWaves);
+      MaxRegisters < KGPU::MaxQuads)
+    limitRegisters(Opts, MaxRegisters);
 }
 
-/// Whatever the pipeline is.
+/// Sets the options that kernels and shaders share.
 static void setTrueCommonCompileOptions(const Module &M,
                                         BackEndOptions &Options,
                                         CompileOptions &Opts) {
@@ -187,12 +188,12 @@ static void setTrueCommonCompileOptions(const Module &M,
     Opts.DisablePreRACombiner = false;
   if (Options[OPT_POST_RA_COMBINER])
     Opts.DisablePostRACombiner = false;
-  // Legality is checked where the object is also run.
+  // The validator only runs on request.
   if (!Options[OPT_INTERPRET_OBJECT])
     Opts.DisableInstrValidation = true;
 }
 
-/// The single register pool of kernels. The options stay changed.
+/// Sets in \p Options whether half and full registers share their storage.
 static void setSinglePool(const Module &M, BackEndOptions &Options) {
   if (!OpenCLSinglePool || (Options[OPT_SINGLE_POOL_MODE] != 3 &&
                             !shouldEnableSinglePoolCL(M, Options)))
@@ -236,7 +237,7 @@ void llvm::setPrePipelineCompileOptions(const Module &M,
   setShaderRules(M, Options, Opts);
   Opts.SimplifiedPipeline = KGPU::takesShortPipeline(M, Opts);
   Opts.EnableLMSpill &= !Opts.SimplifiedPipeline;
-  // The option has a bit for each pipeline.
+  // The option has one bit for each pipeline. Bit 1 is the short pipeline.
   if (Opts.SimplifiedPipeline)
     Opts.ScheduleAllocated =
         KGPU::getRegisteredOption<unsigned>("enable-post-sched") & 2;

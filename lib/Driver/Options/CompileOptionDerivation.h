@@ -1,7 +1,8 @@
-//===- CompileOptionDerivation.h - Options to compile options ---*- C++ -*-===//
+//===- CompileOptionDerivation.h - Compile options of a module --*- C++ -*-===//
 //
-// What the code generator does is decided once per module, from the back-end
-// options, the chip and the module itself.
+// Derives the options that control the code generator from the options of the
+// back end, the features of the chip and the module. That happens once for each
+// module, before its pipeline is selected.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,15 +17,17 @@ namespace KGPU {
 struct CompileOptions;
 }
 
-/// \p Opts holds what the module and the named options gave it. Some options
-/// are changed by the module, and stay changed.
+/// Sets the remaining fields of \p Opts, which has to be initialised with
+/// CompileOptions::init(). Also changes \p Options where the module requires
+/// it.
 void setPrePipelineCompileOptions(const Module &M, BackEndOptions &Options,
                                   KGPU::CompileOptions &Opts);
 
-/// Whether constant buffers may be copied into constant registers.
+/// Whether constant buffers may be copied to constant registers.
 bool mayCopyBuffers(const BackEndOptions &Options);
 
-/// Whether half and full registers should share their storage.
+/// Whether half and full registers of the kernels in \p M should share their
+/// storage.
 bool shouldEnableSinglePoolCL(const Module &M, const BackEndOptions &Options);
 
 } // namespace llvm

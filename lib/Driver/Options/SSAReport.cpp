@@ -1,4 +1,4 @@
-//===- SSAReport.cpp - What joins of values cost the allocator ------------===//
+//===- SSAReport.cpp - Report statistics about PHIs -----------------------===//
 
 #include "Driver/Options/SSAReport.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
@@ -21,24 +21,25 @@ static cl::opt<bool>
 
 namespace {
 
-/// Joins copy their values at the ends of blocks. On critical edges that takes
-/// a block of its own.
-struct JoinStatistics {
-  explicit JoinStatistics(const Module &M);
+/// PHI elimination copies the incoming values in the predecessors. A copy on a
+/// critical edge needs a new block.
+struct PHIStatistics {
+  explicit PHIStatistics(const Module &M);
 
   unsigned CriticalEdges = 0, OtherEdges = 0;
-  unsigned CriticalJoins = 0, OtherJoins = 0; ///< elements that they copy
+  /// Copied vector elements, on critical and on other edges.
+  unsigned CriticalCopies = 0, OtherCopies = 0;
   unsigned Incoming = 0;
-  unsigned MostJoins = 0; ///< elements, in one block
-  unsigned IndexedAccesses = 0, LargestVector = 0, CreatedVectors = 0;
-  unsigned MostStores = 0; ///< of constants, in one block
+  unsigned MaxPHIElements = 0; ///< The maximum for one block.
+  unsigned IndexedAccesses = 0, MaxVectorSize = 0, CreatedVectors = 0;
+  unsigned MaxConstantStores = 0; ///< The maximum for one block.
   unsigned SharedCompares = 0;
-  bool WritesJoin = false, HasLimitation = false;
+  bool WritesPHI = false, HasLimitation = false;
 
 private:
   void count(const BasicBlock &Block);
   void countEdges(const Instruction &End);
-  void countJoin(const PHINode &Phi);
+  void countPHI(const PHINode &Phi);
   void countIndexed(const Value &Vector, const Value &Index);
   void countCall(const CallBase &Call);
 };
@@ -50,25 +51,25 @@ static unsigned getNumElements(const Type *T) {
   return Vector ? Vector->getNumElements() : 1;
 }
 
-void JoinStatistics::countEdges(const Instruction &End) {
+void PHIStatistics::countEdges(const Instruction &End) {
   for (unsigned N = 0; N != End.getNumSuccessors(); ++N)
     ++(isCriticalEdge(&End, N) ? CriticalEdges : OtherEdges);
 }
 
-void JoinStatistics::countJoin(const PHINode &Phi) {
+void PHIStatistics::countPHI(const PHINode &Phi) {
   Incoming += Phi.getNumIncomingValues();
-  for (const BasicBlock *Before : Phi.blocks())
-    (isCriticalEdge(Before->getTerminator(), Phi.getParent()) ? CriticalJoins
-                                                              : OtherJoins) +=
+  for (const BasicBlock *Pred : Phi.blocks())
+    (isCriticalEdge(Pred->getTerminator(), Phi.getParent()) ? CriticalCopies
+                                                            : OtherCopies) +=
         getNumElements(Phi.getType());
 }
 
-void JoinStatistics::countIndexed(const Value &Vector, const Value &Index) {
+void PHIStatistics::countIndexed(const Value &Vector, const Value &Index) {
   if (isa<Constant>(Index))
     return;
   const unsigned Size = getNumElements(Vector.getType());
   IndexedAccesses += Size;
-  LargestVector = std::max(LargestVector, Size);
+  MaxVectorSize = std::max(MaxVectorSize, Size);
 }
 
 static bool isOutput(const Module &M, const Value &Address) {
@@ -79,25 +80,25 @@ static bool isOutput(const Module &M, const Value &Address) {
          });
 }
 
-void JoinStatistics::countCall(const CallBase &Call) {
+void PHIStatistics::countCall(const CallBase &Call) {
   const unsigned Id = KGPU::getIntrinsicID(Call);
   if (KGPU::isCreateMap(Id))
     CreatedVectors += getNumElements(Call.getType());
   HasLimitation |= Id == Intrinsic::kstr_barrier || Id == Intrinsic::kgpu_kill;
   if (Id == Intrinsic::kgpu_global_fset_reg ||
       Id == Intrinsic::kgpu_global_iset_reg)
-    WritesJoin |=
+    WritesPHI |=
         isa<PHINode>(Call.getArgOperand(KGPU::global_fset_reg::Data)) &&
         isOutput(*Call.getModule(), *Call.getArgOperand(0));
 }
 
-void JoinStatistics::count(const BasicBlock &Block) {
-  unsigned Joins = 0, Stores = 0;
+void PHIStatistics::count(const BasicBlock &Block) {
+  unsigned PHIElements = 0, Stores = 0;
   for (const Instruction &I : Block) {
     HasLimitation |= isa<SwitchInst, FenceInst>(I);
     if (const auto *Phi = dyn_cast<PHINode>(&I)) {
-      countJoin(*Phi);
-      Joins += getNumElements(I.getType());
+      countPHI(*Phi);
+      PHIElements += getNumElements(I.getType());
     } else if (isa<ExtractElementInst>(I)) {
       countIndexed(*I.getOperand(0), *I.getOperand(1));
     } else if (isa<InsertElementInst>(I)) {
@@ -112,33 +113,34 @@ void JoinStatistics::count(const BasicBlock &Block) {
     SharedCompares += isa<CmpInst>(I) && !I.hasOneUse();
   }
   countEdges(*Block.getTerminator());
-  MostJoins = std::max(MostJoins, Joins);
-  MostStores = std::max(MostStores, Stores);
+  MaxPHIElements = std::max(MaxPHIElements, PHIElements);
+  MaxConstantStores = std::max(MaxConstantStores, Stores);
 }
 
-JoinStatistics::JoinStatistics(const Module &M) {
+PHIStatistics::PHIStatistics(const Module &M) {
   for (const Function &F : M)
     for (const BasicBlock &Block : F)
       count(Block);
-  HasLimitation |= WritesJoin;
+  HasLimitation |= WritesPHI;
 }
 
 static double getPercentage(unsigned Part, unsigned Rest) {
   return Part ? 100.0 * Part / (Part + Rest) : 0;
 }
 
-/// Whether the joins alone hardly fill the registers.
-static bool fitsProbably(const JoinStatistics &S) {
-  const unsigned MostIncoming = S.LargestVector < 50
-                                    ? (S.IndexedAccesses < 240 ? 183 : 160)
-                                    : (S.IndexedAccesses < 350 ? 166 : 144);
-  return S.MostJoins <= 192 && S.IndexedAccesses <= 383 &&
-         S.CreatedVectors <= 49 && S.Incoming < MostIncoming;
+/// Whether the PHIs alone don't exceed the registers.
+static bool isUnlikelyToSpill(const PHIStatistics &S) {
+  const unsigned MaxIncoming = S.MaxVectorSize < 50
+                                   ? (S.IndexedAccesses < 240 ? 183 : 160)
+                                   : (S.IndexedAccesses < 350 ? 166 : 144);
+  return S.MaxPHIElements <= 192 && S.IndexedAccesses <= 383 &&
+         S.CreatedVectors <= 49 && S.Incoming < MaxIncoming;
 }
 
-static bool spillsProbably(const JoinStatistics &S) {
-  return (S.MostJoins >= 69 && (S.Incoming > 99 || S.IndexedAccesses > 197)) ||
-         S.MostStores > 1839;
+static bool isLikelyToSpill(const PHIStatistics &S) {
+  return (S.MaxPHIElements >= 69 &&
+          (S.Incoming > 99 || S.IndexedAccesses > 197)) ||
+         S.MaxConstantStores > 1839;
 }
 
 void KGPU::reportSSADestruction(const Module &M,
@@ -147,30 +149,30 @@ void KGPU::reportSSADestruction(const Module &M,
     return;
   raw_ostream &OS = dbgs();
   OS << "Module: '" << M.getName() << "'";
-  const SSADestruction Exit = getSSADestruction(Options);
-  if (Exit == SSADestruction::Forced) {
+  const SSADestruction Destruction = getSSADestruction(Options);
+  if (Destruction == SSADestruction::Forced) {
     OS << " Enable Pre-RA SSA Destrcution (Forced)\n";
     return;
   }
-  const JoinStatistics S(M);
-  OS << " CriticalEdgePHIAccessCount: " << S.CriticalJoins
-     << " NonCriticalEdgePHIAccessCount: " << S.OtherJoins
+  const PHIStatistics S(M);
+  OS << " CriticalEdgePHIAccessCount: " << S.CriticalCopies
+     << " NonCriticalEdgePHIAccessCount: " << S.OtherCopies
      << " PHIIncomingCount: " << S.Incoming
      << " CriticalEdgeCount: " << S.CriticalEdges
      << " NonCriticalEdgeCount: " << S.OtherEdges
      << format(" PHI CE Rate: %2.2f%%",
-               getPercentage(S.CriticalJoins, S.OtherJoins))
+               getPercentage(S.CriticalCopies, S.OtherCopies))
      << format(" CE Rate: %2.2f%%",
                getPercentage(S.CriticalEdges, S.OtherEdges))
      << " TotalVectorCreated: " << S.CreatedVectors
-     << " MaxPHIAccessCountPerBB: " << S.MostJoins
-     << " MaxVectorSize: " << S.LargestVector
+     << " MaxPHIAccessCountPerBB: " << S.MaxPHIElements
+     << " MaxVectorSize: " << S.MaxVectorSize
      << " MultiUseCompareCount: " << S.SharedCompares
      << " DynIdxAccessCount: " << S.IndexedAccesses
-     << " HeuristicNoSpill: " << fitsProbably(S)
-     << " HeuristicProbablySpill: " << spillsProbably(S)
+     << " HeuristicNoSpill: " << isUnlikelyToSpill(S)
+     << " HeuristicProbablySpill: " << isLikelyToSpill(S)
      << " HasLimitation: " << S.HasLimitation
-     << " HasPHIOutput: " << S.WritesJoin
-     << (Exit == SSADestruction::Early ? " Enable" : " Disable")
+     << " HasPHIOutput: " << S.WritesPHI
+     << (Destruction == SSADestruction::Early ? " Enable" : " Disable")
      << " Pre-RA SSA Destrcution\n";
 }

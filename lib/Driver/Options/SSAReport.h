@@ -1,4 +1,4 @@
-//===- SSAReport.h - What joins of values cost the allocator ----*- C++ -*-===//
+//===- SSAReport.h - Report statistics about PHIs ---------------*- C++ -*-===//
 
 #ifndef KCLC_DRIVER_OPTIONS_SSAREPORT_H
 #define KCLC_DRIVER_OPTIONS_SSAREPORT_H
@@ -9,8 +9,9 @@ class Module;
 namespace KGPU {
 struct CompileOptions;
 
-/// Writes to the debug stream whether \p M leaves SSA form in front of the
-/// allocator, and what speaks for and against it, if an option asks for that.
+/// Prints whether \p M leaves SSA form before register allocation, with
+/// statistics about its PHIs and an estimate of spilling. Does nothing unless
+/// an option enables it.
 void reportSSADestruction(const Module &M, const CompileOptions &Options);
 
 } // namespace KGPU

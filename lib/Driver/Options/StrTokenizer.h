@@ -1,4 +1,4 @@
-//===- StrTokenizer.h - Walking an option string ----------------*- C++ -*-===//
+//===- StrTokenizer.h - Split an option string into tokens ------*- C++ -*-===//
 
 #ifndef KCLC_DRIVER_OPTIONS_STRTOKENIZER_H
 #define KCLC_DRIVER_OPTIONS_STRTOKENIZER_H
@@ -7,14 +7,14 @@
 
 namespace llvm {
 
-/// Cuts a text at every run of delimiters; there are no empty tokens. The text
-/// must outlive the tokenizer.
+/// Splits a string at each sequence of delimiters, so that no token is empty.
+/// The string has to outlive the tokenizer.
 class STLStrTokenizer {
 public:
   STLStrTokenizer(StringRef Text, StringRef Delimiters)
       : Rest(Text), Delimiters(Delimiters) {}
 
-  /// Moves to the next token; false when none is left.
+  /// Advances to the next token. Returns false if there is none.
   bool NextToken() {
     Gap = Rest.take_front(Rest.find_first_not_of(Delimiters));
     Rest = Rest.drop_front(Gap.size());
@@ -26,7 +26,7 @@ public:
   }
 
   StringRef token() const { return Token; }
-  /// The delimiters in front of the token.
+  /// Returns the delimiters before the token.
   StringRef gap() const { return Gap; }
 
 private:

@@ -1,4 +1,4 @@
-//===- UserOptions.cpp - The option string of a request -------------------===//
+//===- UserOptions.cpp - Parse the option string of a request -------------===//
 
 #include "Driver/Options/UserOptions.h"
 #include "Driver/Options/StrTokenizer.h"
@@ -25,28 +25,31 @@ public:
   const bool IsLink;
   bool EnablesLinkOptions = false;
 
-  /// The option that is being read.
+  /// Returns the current option.
   StringRef option() const { return Option; }
   bool fail(const Twine &Message) {
     Log << Message << '\n';
     return false;
   }
-  /// For what applications have in stored options, which go on working.
+  /// Writes a warning instead of an error where existing applications depend on
+  /// it.
   void warn(const Twine &Message) { Log << "warning: " << Message << '\n'; }
 
-  /// The next token of the string as the option's value, in quotes where it
-  /// holds blanks. \p What names the value in messages.
-  bool readSeparate(StringRef What, std::string &Value);
-  /// The rest of the token behind an option name of two characters.
-  void readAttached(std::string &Value) {
+  /// Reads the value of an option from the next token, or from several if it is
+  /// quoted. \p ValueName is the name of the value in messages.
+  bool readSeparate(StringRef ValueName, std::string &Value);
+  /// Reads the value from the same token, after an option name of two
+  /// characters.
+  void readJoined(std::string &Value) {
     Value = Option.drop_front(2).str();
     completeQuotes(Value);
   }
-  /// Macros end with their line. Clang says so, too, but not every log of a
-  /// good build has its warnings.
+  /// Truncates \p Value at the first newline, as Clang does for macros, with a
+  /// warning. Clang warns, too, but the log of a successful build doesn't
+  /// always contain that.
   void keepFirstLine(std::string &Value);
-  /// What stands behind "="; empty when nothing does.
-  StringRef valueBehindEquals() const {
+  /// Returns the value after "="; empty if there is none.
+  StringRef getValue() const {
     STLStrTokenizer Parts(Option, "=");
     return Parts.NextToken() && Parts.NextToken() ? Parts.token() : StringRef();
   }
@@ -59,8 +62,8 @@ private:
   raw_ostream &Log;
 };
 
-/// Double quotes that no backslash takes the meaning from. A backslash that
-/// stands behind another one takes nothing.
+/// Counts the double quotes that aren't escaped. A backslash that follows
+/// another one doesn't escape.
 unsigned countQuotes(StringRef Text) {
   unsigned Count = 0;
   for (size_t I = 0; I != Text.size(); ++I)
@@ -93,10 +96,10 @@ void OptionParser::keepFirstLine(std::string &Value) {
        "' ends with its line; the next line is ignored");
 }
 
-bool OptionParser::readSeparate(StringRef What, std::string &Value) {
+bool OptionParser::readSeparate(StringRef ValueName, std::string &Value) {
   auto Missing = [&](const char *Instead) {
-    return fail("Must provide a " + What + " after " + Option + ", instead " +
-                Instead);
+    return fail("Must provide a " + ValueName + " after " + Option +
+                ", instead " + Instead);
   };
   if (!Tokens.NextToken())
     return Missing("hit end of options string");
@@ -107,13 +110,14 @@ bool OptionParser::readSeparate(StringRef What, std::string &Value) {
   return true;
 }
 
-/// One option, or all that begin with its name. Behind the name of a Prefix
-/// stands nothing or "=", else it is probably misspelt.
+/// An option. With Joined and Prefix, the name only has to be a prefix of the
+/// token. After a Prefix, anything but "=" is probably a misspelling, and
+/// results in a warning.
 struct Row {
   StringLiteral Name;
-  enum { Exact, Attached, Prefix } Match;
+  enum { Exact, Joined, Prefix } Match;
   bool (*Apply)(OptionParser &, const Row &);
-  /// What the value is, for messages; the choices where there are some.
+  /// The name of the value in messages, or the accepted values.
   StringLiteral Value = "";
 
   bool matches(StringRef Option) const {
@@ -135,7 +139,7 @@ bool setBackEnd(OptionParser &P, const Row &) {
   return true;
 }
 
-// Options of the sources, which a link only reads over.
+// Options for sources, which a link ignores.
 
 template <auto Member> bool append(OptionParser &P, std::string &Value) {
   if (P.IsLink)
@@ -150,9 +154,9 @@ template <auto Member> bool appendSeparate(OptionParser &P, const Row &R) {
   return P.readSeparate(R.Value, Value) && append<Member>(P, Value);
 }
 
-template <auto Member> bool appendAttached(OptionParser &P, const Row &) {
+template <auto Member> bool appendJoined(OptionParser &P, const Row &) {
   std::string Value;
-  P.readAttached(Value);
+  P.readJoined(Value);
   return append<Member>(P, Value);
 }
 
@@ -165,16 +169,18 @@ template <auto Member> bool setFile(OptionParser &P, const Row &R) {
   return P.readSeparate(R.Value, P.Options.*Member);
 }
 
-// Options with a value behind "=".
+// Options with a value after "=".
 
 bool missingValue(OptionParser &P, StringRef Name, StringRef Value) {
   return P.fail("Must provide " + Value + " after " + Name + "= option");
 }
 
-/// Takes the number at the front of the value, 0 when there is none.
+/// Reads an integer like strtol: ignores text after it, and uses the nearest
+/// value that \p T can represent, but no negative one. Warns if the result
+/// differs from the text.
 template <typename T>
-bool readNumber(OptionParser &P, const Row &R, T &Number) {
-  StringRef Text = P.valueBehindEquals();
+bool readLeadingNumber(OptionParser &P, const Row &R, T &Number) {
+  StringRef Text = P.getValue();
   if (Text.empty())
     return missingValue(P, R.Name, R.Value);
   Number = std::clamp<long long>(std::strtoll(Text.str().c_str(), nullptr, 10),
@@ -186,37 +192,38 @@ bool readNumber(OptionParser &P, const Row &R, T &Number) {
 }
 
 template <auto Member> bool setNumber(OptionParser &P, const Row &R) {
-  return readNumber(P, R, P.Options.*Member);
+  return readLeadingNumber(P, R, P.Options.*Member);
 }
 
 template <unsigned Option>
 bool setBackEndNumber(OptionParser &P, const Row &R) {
-  return readNumber(P, R, P.Options.BackEnd[Option]);
+  return readLeadingNumber(P, R, P.Options.BackEnd[Option]);
 }
 
-bool readWholeNumber(OptionParser &P, const Row &R, int32_t &Number) {
-  StringRef Text = P.valueBehindEquals();
+bool readInteger(OptionParser &P, const Row &R, int32_t &Number) {
+  StringRef Text = P.getValue();
   if (Text.empty())
     return missingValue(P, R.Name, R.Value);
   return !Text.getAsInteger(10, Number) ||
          P.fail("Invalid number '" + Text + "' after " + R.Name + "= option");
 }
 
-bool checkWholeNumber(OptionParser &P, const Row &R) {
+bool checkInteger(OptionParser &P, const Row &R) {
   int32_t Unused;
-  return readWholeNumber(P, R, Unused);
+  return readInteger(P, R, Unused);
 }
 
-template <auto Member> bool setWholeNumber(OptionParser &P, const Row &R) {
-  return readWholeNumber(P, R, P.Options.*Member);
+template <auto Member> bool setInteger(OptionParser &P, const Row &R) {
+  return readInteger(P, R, P.Options.*Member);
 }
 
-/// Takes one of the row's choices, by default the first; they count from 1.
+/// Sets \p Chosen to the position of the value among those that the row
+/// accepts, starting with 1, which is also the default.
 template <typename T>
 bool readChoice(OptionParser &P, const Row &R, T &Chosen) {
   SmallVector<StringRef, 3> Choices;
   StringRef(R.Value).split(Choices, '|');
-  StringRef Text = P.valueBehindEquals();
+  StringRef Text = P.getValue();
   auto *Choice = Text.empty() ? Choices.begin() : find(Choices, Text);
   if (Choice == Choices.end())
     return P.fail("Invalid option for " + R.Name + "[=" + R.Value + "]");
@@ -233,7 +240,7 @@ bool setBackEndChoice(OptionParser &P, const Row &R) {
   return readChoice(P, R, P.Options.BackEnd[Option]);
 }
 
-// Options with a rule of their own.
+// Options that set several fields, or only accept some values.
 
 bool setLanguageVersion(OptionParser &P, const Row &) {
   unsigned Version = StringSwitch<unsigned>(P.option())
@@ -273,7 +280,7 @@ bool setKstrDebug(OptionParser &P, const Row &) {
 }
 
 bool setSchedulingRule(OptionParser &P, const Row &R) {
-  if (P.valueBehindEquals().empty())
+  if (P.getValue().empty())
     return missingValue(P, "-kstr-sched-rule", R.Value);
   setBackEndNumber<OPT_SCHED_RULE>(P, R);
   return P.Options.BackEnd[OPT_SCHED_RULE] <= 10 ||
@@ -287,27 +294,27 @@ bool createLibrary(OptionParser &P, const Row &) {
   return P.IsLink || P.fail("Invalide compilation option");
 }
 
-/// Links with a library always take options; the standard only lets the linker
-/// of one ask for it.
+/// Has no effect, since links with a library always accept options. The
+/// standard only allows it together with -create-library.
 bool enableLinkOptions(OptionParser &P, const Row &) {
   return P.EnablesLinkOptions = true;
 }
 
 using O = BuildOptions;
 constexpr auto Exact = Row::Exact;
-constexpr auto Attached = Row::Attached;
+constexpr auto Joined = Row::Joined;
 constexpr auto Prefix = Row::Prefix;
 
 /// The first row that matches an option handles it.
 constexpr Row Rows[] = {
     {"-D", Exact, appendSeparate<&O::Definitions>, "macro"},
-    {"-D", Attached, appendAttached<&O::Definitions>},
+    {"-D", Joined, appendJoined<&O::Definitions>},
     {"-U", Exact, appendSeparate<&O::Removals>, "macro"},
-    {"-U", Attached, appendAttached<&O::Removals>},
+    {"-U", Joined, appendJoined<&O::Removals>},
     {"-I", Exact, appendSeparate<&O::IncludeFolders>, "path"},
-    {"-I", Attached, appendAttached<&O::IncludeFolders>},
+    {"-I", Joined, appendJoined<&O::IncludeFolders>},
     {"-cl-opt-disable", Exact, disableOptimization},
-    {"-cl-std=", Attached, setLanguageVersion},
+    {"-cl-std=", Joined, setLanguageVersion},
     {"-cl-kernel-arg-info", Exact, accept},
     {"-g", Exact, set<&O::DebugInfo>},
     {"-cl-mad-enable", Exact, accept},
@@ -365,16 +372,15 @@ constexpr Row Rows[] = {
      set<&O::ArbitraryShuffle, false>},
     {"-kstr-disable-mixed-precision-mad32", Exact,
      setBackEnd<OPT_MIXED_PRECISION_MAD32, false>},
-    {"-kstr-read-as-1d-raw-buffer", Prefix, checkWholeNumber,
-     "type mask value"},
+    {"-kstr-read-as-1d-raw-buffer", Prefix, checkInteger, "type mask value"},
     {"-kstr-enable-large-buffer", Prefix, setChoice<&O::LargeBuffer>,
      "true|false"},
     {"-kstr-use-host-compile-time-math", Exact, set<&O::HostCompileTimeMath>},
-    {"-kstr-unroll-threshold", Prefix, setWholeNumber<&O::UnrollThreshold>,
+    {"-kstr-unroll-threshold", Prefix, setInteger<&O::UnrollThreshold>,
      "a threshold value"},
     {"-kstr-pragma-unroll-threshold", Prefix,
-     setWholeNumber<&O::UnrollPragmaThreshold>, "a threshold value"},
-    {"-kstr-unroll-count", Prefix, setWholeNumber<&O::UnrollCount>,
+     setInteger<&O::UnrollPragmaThreshold>, "a threshold value"},
+    {"-kstr-unroll-count", Prefix, setInteger<&O::UnrollCount>,
      "a count value"},
     {"-kstr-unroll-allow-partial", Exact, set<&O::UnrollAllowPartial, 1>},
     {"-disable-lsr", Prefix, setBackEnd<OPT_DISABLE_LSR>},
@@ -387,7 +393,7 @@ constexpr Row Rows[] = {
     {"-f2h-keep-denorm", Exact, set<&O::KeepHalfDenormals>},
     {"-create-library", Exact, createLibrary},
     {"-enable-link-options", Exact, enableLinkOptions},
-    // Read from the whole string before anything else happens.
+    // The interface has searched the string for the next four before.
     {"-kstr-fork-compilation-assert", Exact, accept},
     {"-kstr-fork-compilation-deref", Exact, accept},
     {"-kstr-fork-compilation-timeout", Prefix, accept},

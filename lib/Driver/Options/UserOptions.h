@@ -1,4 +1,4 @@
-//===- UserOptions.h - The option string of a request -----------*- C++ -*-===//
+//===- UserOptions.h - Parse the option string of a request -----*- C++ -*-===//
 
 #ifndef KCLC_DRIVER_OPTIONS_USEROPTIONS_H
 #define KCLC_DRIVER_OPTIONS_USEROPTIONS_H
@@ -12,9 +12,9 @@ class raw_ostream;
 
 namespace clang {
 
-/// Writes every option of \p Text into \p Options. False at the first one that
-/// cannot be accepted, with the reason in \p BuildLog; the options before it
-/// keep their effect. A link takes the options of the sources and ignores them.
+/// Sets the options in \p Text in \p Options. Returns false at the first
+/// invalid option and writes the reason to \p BuildLog; the options before it
+/// remain set. A link accepts the options for sources, but ignores them.
 bool ParseCLUserOptions(llvm::StringRef Text, bool IsLink,
                         BuildOptions &Options, llvm::raw_ostream &BuildLog);
 
