@@ -81,9 +81,9 @@ static void setLimits() {
       {"scalar-evolution-max-iterations", 101},
       // Otherwise, nested sums of products take minutes.
       {"scalar-evolution-huge-expr-threshold", 200},
-      // For each store, DSE walks up to 3 definitions of memory, and scans up
-      // to 30 accesses for uses of each. That dominated the compile time of
-      // programs that fill arrays.
+      // For each store, DSE takes up to 3 steps upwards to find stores that it
+      // overwrites, and scans up to 30 accesses for uses of these. With more,
+      // that dominated the compile time of programs that fill arrays.
       {"dse-memoryssa-walklimit", 3},
       {"dse-memoryssa-scanlimit", 30},
       // MemorySSA walks up to 10 stores to find the one that clobbers a load.

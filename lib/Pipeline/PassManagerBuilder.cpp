@@ -259,8 +259,8 @@ void ModulePipeline::simplifyLoops() {
     Passes << createBranchFusionPass() << createSwitchToSelectsPass()
            << createLoopIfConversionPass();
   // Lets LICM promote variables whose address isn't taken to registers, such as
-  // a sum in a loop. GlobalsAA doesn't model that other work-items may write
-  // them before a barrier.
+  // a sum in a loop. Not used with barriers, since GlobalsAA doesn't model that
+  // other work-items may write the variables.
   if (Shape.HasLoops && Shape.HasInternalGlobals && !Shape.MaySynchronize)
     Passes << createGlobalsAAWrapperPass();
   if (Shape.HasLoops)

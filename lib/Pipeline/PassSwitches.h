@@ -1,8 +1,8 @@
 //===- PassSwitches.h - Options that disable passes -------------*- C++ -*-===//
 //
-// Named options that disable or replace single passes, such as LLVM's, and
-// -leave-out, which disables passes by name. They apply to all pipelines: these
-// pass each pass through applyPassSwitches.
+// Some named options disable or replace a pass that has no such option itself,
+// mostly one of LLVM's. Another one, -leave-out, disables passes by name. All
+// pipelines call applyPassSwitches for each pass that they add.
 //
 //===----------------------------------------------------------------------===//
 

@@ -39,7 +39,7 @@ static SmallPtrSet<const Value *, 32> findReferenced(const Module &M) {
   return Referenced;
 }
 
-void llvm::postponeUnreached(Module &M) {
+void llvm::postponeUnreferenced(Module &M) {
   if (none_of(M, isKernel))
     return;
   const auto Referenced = findReferenced(M);

@@ -18,7 +18,7 @@ class Module;
 
 /// Marks the functions of \p M that no kernel references, directly or through
 /// other functions. Does nothing if \p M has no kernels.
-void postponeUnreached(Module &M);
+void postponeUnreferenced(Module &M);
 
 /// Unmarks the postponed functions that kernels of \p M reference now, and
 /// returns them. If there were postponed functions, erases all functions that

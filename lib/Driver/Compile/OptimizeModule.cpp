@@ -158,7 +158,7 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   if (refuseRecursion(M))
     return false;
   if (Options.OptLevel)
-    postponeUnreached(M);
+    postponeUnreferenced(M);
   const ScopedOptNone SkipPostponed(M, isPostponed);
   // Without a key, the pass manager isn't cached: at -O0, and with barriers of
   // other front ends, the passes depend on more properties of the module.

@@ -210,8 +210,8 @@ static void convertPointerArgs(CallBase &Call, const Function &F) {
   }
 }
 
-/// Converts the private pointer that \p F returns to the generic one that \p
-/// Call expects.
+/// Converts the private pointer that \p F returns to the generic pointer that
+/// \p Call expects.
 static void convertReturnedPointer(CallBase &Call, const Function &F) {
   auto *Generic = dyn_cast<PointerType>(Call.getType());
   const auto *Given = dyn_cast<PointerType>(F.getReturnType());

@@ -81,7 +81,7 @@ TEST_F(CompileOptionsTest, ShortShadersTakeTheShortPipeline) {
                       "!disable_simplified_pipeline = !{!0}\n!0 = !{}"));
 }
 
-// Their results and operands change between half and full registers.
+// Values of matrix operations are used as half and as full registers.
 TEST_F(CompileOptionsTest, ShadersWithMatricesShareHalfAndFullRegisters) {
   for (const StringRef Mark : {"", "!kgpu.has.coop.mat = !{}"}) {
     parse(Shader_Kernel, Language_GLEX, "", Mark);
@@ -99,8 +99,8 @@ TEST_F(CompileOptionsTest, Option20JoinsInstructionsInFrontOfTheAllocator) {
   }
 }
 
-// With more registers the hardware would halve the sub-groups. Shaders that do
-// not notice their size run with any.
+// With more registers, the hardware would halve the sub-groups. Shaders that
+// don't depend on the size can run with either.
 TEST_F(CompileOptionsTest, RecordedSubGroupsDecideOnWavesAndRegisters) {
   struct {
     E_KGPU_ASICCHIPID Chip;

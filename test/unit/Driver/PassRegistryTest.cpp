@@ -11,8 +11,8 @@
 using namespace clang;
 using namespace llvm;
 
-// A pass that registers itself during a request locks the registry for others,
-// and would leave it locked if the request ended there.
+// A pass that registers itself during a request locks the registry. If an
+// internal error ended the request at that point, it would remain locked.
 TEST(PassRegistry, NoRequestChangesIt) {
   struct : PassRegistrationListener {
     void passRegistered(const PassInfo *Info) override {
