@@ -1,8 +1,8 @@
 //===- MetadataLICM.cpp - Loop-invariant code motion that keeps metadata --===//
 //
-// Hoists loop-invariant instructions to the preheader, and sinks instructions
-// that are only used after the loop to its exit. Unlike LLVM's LICM, keeps
-// their metadata, which specifies the constant registers that loads access.
+// Hoists loop-invariant instructions to the preheader. Unlike LLVM's LICM,
+// keeps their metadata, which specifies the constant registers that loads
+// access.
 //
 // Also removes dead induction variables.
 //
@@ -17,7 +17,6 @@
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/LoopIterator.h"
 #include "llvm/Analysis/ValueTracking.h"
-#include "llvm/IR/Dominators.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
 #include "llvm/InitializePasses.h"
@@ -34,7 +33,6 @@ public:
 
   bool runOnFunction(Function &F) override;
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<LoopInfoWrapperPass>();
     AU.setPreservesCFG();
   }
@@ -110,34 +108,9 @@ static bool hoistInvariants(const Loop &L, const LoopBlocksRPO &Order) {
   return Changed;
 }
 
-/// Sinks instructions to the exit of the loop if they have no uses inside it.
-static bool sinkResults(const Loop &L, const LoopBlocksRPO &Order,
-                        const DominatorTree &Dominators) {
-  BasicBlock *Exit = L.getUniqueExitBlock();
-  if (!Exit)
-    return false;
-  bool Changed = false;
-  for (BasicBlock *Block : llvm::reverse(Order)) {
-    if (!Dominators.dominates(Block, Exit))
-      continue;
-    for (Instruction &I : make_early_inc_range(llvm::reverse(*Block)))
-      if (!I.use_empty() && isPure(I) && all_of(I.users(), [&](User *U) {
-            auto *User = cast<Instruction>(U);
-            return !L.contains(User) &&
-                   !(isa<PHINode>(User) && User->getParent() == Exit);
-          })) {
-        I.moveBefore(&*Exit->getFirstInsertionPt());
-        Changed = true;
-      }
-  }
-  return Changed;
-}
-
 bool MetadataLICM::runOnFunction(Function &F) {
   if (skipFunction(F))
     return false;
-  const DominatorTree &Dominators =
-      getAnalysis<DominatorTreeWrapperPass>().getDomTree();
   LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   const SmallVector<Loop *, 4> OuterFirst = Loops.getLoopsInPreorder();
   bool Changed = false;
@@ -149,7 +122,6 @@ bool MetadataLICM::runOnFunction(Function &F) {
     LoopBlocksRPO Order(L);
     Order.perform(&Loops);
     Changed |= hoistInvariants(*L, Order);
-    Changed |= sinkResults(*L, Order, Dominators);
   }
   return Changed;
 }

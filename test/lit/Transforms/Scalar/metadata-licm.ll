@@ -2,7 +2,7 @@
 
 @table = external addrspace(6) constant i32
 
-; What moves keeps its metadata: it says where constant registers hold the data.
+; Hoisted loads keep the metadata that specifies their constant registers.
 define i32 @sum(i32 %n, i32 %m) {
 ; CHECK: entry:
 ; CHECK-NEXT: %square = mul i32 %m, %m
@@ -11,9 +11,10 @@ define i32 @sum(i32 %n, i32 %m) {
 entry:
   br label %loop
 
-; A division stays where its block may not run; getone asks in every iteration.
+; A division in a conditional block stays there, and getone is convergent.
 ; CHECK: loop:
 ; CHECK: call i1 @llvm.kgpu.getone()
+; CHECK-NEXT: %last = mul i32 %i, %square
 ; CHECK-NEXT: br
 loop:
   %i = phi i32 [ 0, %entry ], [ %next, %back ]
@@ -38,13 +39,13 @@ back:
   br i1 %more, label %loop, label %done
 
 ; CHECK: done:
-; CHECK-NEXT: %last = mul i32 %i, %square
+; CHECK-NEXT: ret i32 %last
 done:
   ret i32 %last
 }
 
-; Nobody needs the sums, nor what is loaded for them: without the place, the
-; loads would lead anywhere. The inner loop can be entered in two places.
+; The sums are dead, and so are the loads: their address must not become undef.
+; The inner loop is irreducible.
 ; CHECK-LABEL: define void @unread(
 ; CHECK-NOT: load
 ; CHECK-NOT: undef
