@@ -1,4 +1,4 @@
-//===- EmulateWideCalls.cpp - Calls that take or give wide integers -------===//
+//===- EmulateWideCalls.cpp - Expand calls with wide integers -------------===//
 
 #include "CodeGen/Prepare/WideIntegers/WordEmulator.h"
 
@@ -15,7 +15,8 @@ void WordEmulator::makeVector(CallInst &I) {
                  I.getType()));
 }
 
-/// The memory that \p V is a component of; null for what is not loaded.
+/// If \p V is a component loaded from memory, returns the pointer; otherwise
+/// null.
 static const Value *getLoadedObject(const Value *V) {
   const auto *Load = dyn_cast<CallInst>(V);
   const unsigned Id = Load ? KGPU::getIntrinsicID(*Load) : 0;
@@ -25,7 +26,9 @@ static const Value *getLoadedObject(const Value *V) {
              : nullptr;
 }
 
-/// One access loads neighbours of one object only.
+/// Combine calls hint that registers should be consecutive. One access can only
+/// load components of the same object together, so calls for several objects
+/// are erased.
 void WordEmulator::combineHalves(CallInst &I) {
   SmallVector<Value *, 32> Parts;
   for (Value *Argument : I.args())
@@ -40,15 +43,17 @@ void WordEmulator::combineHalves(CallInst &I) {
   Dead.push_back(&I);
 }
 
-/// An intrinsic that moves or combines 64-bit integers of several lanes, or
-/// accesses them in memory in a special way.
+/// An intrinsic with 64-bit integers that exchanges or combines values between
+/// lanes, or accesses memory in a special way.
 struct WordEmulator::WideIntrinsic {
   unsigned Id;
-  /// What takes and gives pairs instead; 0: a call for each half does the same.
+  /// The intrinsic that accepts and returns vectors of two words. If 0, a call
+  /// for each half has the same effect.
   unsigned ForPairs;
-  /// Whose types the declaration depends on: the result, r, and arguments.
+  /// The overloaded types of the declaration: r is the result, a digit an
+  /// argument.
   StringLiteral Overloads;
-  /// Which argument counts words; 0 if none does.
+  /// The argument that is the number of words; 0 if there is none.
   unsigned Count = 0;
 };
 
@@ -82,8 +87,8 @@ WordEmulator::findWideIntrinsic(const CallInst &I) {
   return Row == std::end(Rows) ? nullptr : Row;
 }
 
-/// Calls \p Row's intrinsic in place of \p I, with \p Convert giving what
-/// stands for a 64-bit argument.
+/// Calls the intrinsic of \p Row instead of \p I. \p Convert returns the
+/// replacement for a 64-bit argument.
 Value *WordEmulator::callWide(const WideIntrinsic &Row, CallInst &I,
                               function_ref<Value *(Value *)> Convert) {
   SmallVector<Value *, 6> Arguments;

@@ -1,4 +1,4 @@
-//===- SimplifyWideIntegers.cpp - Hard operations by simple ones ----------===//
+//===- SimplifyWideIntegers.cpp - Expand operations on wide integers ------===//
 
 #include "CodeGen/Prepare/WideIntegers/SimplifyWideIntegers.h"
 #include "IR/Intrinsics/InstructionQueries.h"
@@ -16,12 +16,12 @@ using namespace llvm;
 
 namespace {
 
-/// Builds the replacement of one instruction in front of it.
+/// Expands one instruction, and inserts the replacement before it.
 class Simplifier {
 public:
   explicit Simplifier(Instruction &I) : I(I), B(&I) {}
 
-  /// Null when the instruction is simple enough.
+  /// Returns null if the instruction needs no expansion here.
   Value *simplify();
   void splitOverflow(bool Add);
 
@@ -35,7 +35,7 @@ private:
   Value *reverse(unsigned Id, Value *X);
   Value *highProduct(Value *X, Value *Y);
   Value *signedHighProduct(Value *X, Value *Y);
-  Value *pickBy(CmpInst::Predicate P, Value *A, Value *C) {
+  Value *createMinMax(CmpInst::Predicate P, Value *A, Value *C) {
     return B.CreateSelect(B.CreateICmp(P, A, C), A, C);
   }
   Value *absolute(Value *X) {
@@ -47,11 +47,11 @@ private:
   static unsigned getWidth(const Value *X) {
     return X->getType()->getIntegerBitWidth();
   }
-  static Constant *number(const Value *Like, int64_t N) {
+  static Constant *getConstant(const Value *Like, int64_t N) {
     return ConstantInt::getSigned(Like->getType(), N);
   }
   Value *low(Value *X) { return B.CreateTrunc(X, B.getInt32Ty()); }
-  /// 32 bits of \p X, counted from the lowest.
+  /// Returns word \p N of \p X; 0 is the lowest one.
   Value *word(Value *X, unsigned N) {
     return low(N ? B.CreateLShr(X, 32 * N) : X);
   }
@@ -66,7 +66,8 @@ private:
 
 } // namespace
 
-/// The significand of a float, moved to where its exponent says.
+/// Converts a floating-point value by shifting its significand as the exponent
+/// says.
 Value *Simplifier::fromFloat(bool Signed) {
   constexpr unsigned SignificandBits = 23, Bias = 127;
   Type *T = I.getType();
@@ -85,7 +86,7 @@ Value *Simplifier::fromFloat(bool Signed) {
   Magnitude = B.CreateSelect(B.CreateICmpSLT(Exponent, B.getInt32(0)),
                              Constant::getNullValue(T), Magnitude);
 
-  // What the type cannot hold becomes its nearest value, as in 32 bits.
+  // Saturates, like 32-bit conversions.
   const auto Limit = [&](int Exponent, double Sign = 1) {
     return ConstantFP::get(B.getFloatTy(), std::ldexp(Sign, Exponent));
   };
@@ -108,14 +109,15 @@ Value *Simplifier::fromFloat(bool Signed) {
                         Result);
 }
 
-/// The upper 32 significant bits are converted and scaled. That the others are
-/// not all zero shows in the lowest bit, which is far below what a float keeps
-/// and so only decides the rounding.
+/// Converts the upper 32 significant bits and scales the result. If a lower bit
+/// is set, sets the lowest of the 32, too: a float doesn't represent it, but it
+/// affects the rounding.
 Value *Simplifier::toFloat(bool Signed) {
   Value *X = I.getOperand(0);
   const unsigned Below = getWidth(X) - 32;
   Value *Magnitude = Signed ? absolute(X) : X;
-  Value *Zeros = low(countZeros(Magnitude, /*Leading=*/true, number(X, 0)));
+  Value *Zeros =
+      low(countZeros(Magnitude, /*Leading=*/true, getConstant(X, 0)));
   Value *Normal = B.CreateShl(Magnitude, B.CreateZExt(Zeros, X->getType()));
   Value *Sticky = B.CreateZExt(
       B.CreateNot(isZero(B.CreateTrunc(Normal, B.getIntNTy(Below)))),
@@ -130,7 +132,7 @@ Value *Simplifier::toFloat(bool Signed) {
       I.getType());
 }
 
-/// Of \p Words, from the one that counts first; not all are zero.
+/// Counts zeros from the start of \p Words, not all of which are 0.
 Value *Simplifier::countZeros(ArrayRef<Value *> Words, unsigned Id) {
   const auto Count = [&] {
     return B.CreateCall(KGPU::getDeclaration(I.getModule(), Id, B.getInt32Ty()),
@@ -162,8 +164,8 @@ Value *Simplifier::countOnes(Value *X) {
   return B.CreateZExt(Sum, X->getType());
 }
 
-/// The bytes or the bits of \p X in reverse, as the intrinsic \p Id turns them
-/// round in each word.
+/// Reverses the bytes or bits of \p X, as the intrinsic \p Id does for one
+/// word.
 Value *Simplifier::reverse(unsigned Id, Value *X) {
   Function *Reverse = KGPU::getDeclaration(I.getModule(), Id, B.getInt32Ty());
   Value *Result = nullptr;
@@ -176,8 +178,8 @@ Value *Simplifier::reverse(unsigned Id, Value *X) {
   return Result;
 }
 
-/// The upper half of the 128 bits, from the products of the halves. No sum here
-/// exceeds 64 bits.
+/// Returns the high half of the 128-bit product, from the products of the
+/// halves. No sum here exceeds 64 bits.
 Value *Simplifier::highProduct(Value *X, Value *Y) {
   const auto Low = [&](Value *V) { return B.CreateAnd(V, 0xFFFFFFFF); };
   const auto High = [&](Value *V) { return B.CreateLShr(V, 32); };
@@ -191,15 +193,15 @@ Value *Simplifier::highProduct(Value *X, Value *Y) {
                      High(Second));
 }
 
-/// A negative factor counts 2^64 too much in the unsigned product.
+/// The unsigned product interprets a negative factor as 2^64 more.
 Value *Simplifier::signedHighProduct(Value *X, Value *Y) {
   Value *Excess = B.CreateAdd(B.CreateAnd(B.CreateAShr(X, 63), Y),
                               B.CreateAnd(B.CreateAShr(Y, 63), X));
   return B.CreateSub(highProduct(X, Y), Excess);
 }
 
-/// Hands the wrapped result, and whether it left the unsigned range, to those
-/// who take them out of the pair.
+/// Expands an operation that also returns whether it overflows. Replaces its
+/// users, which extract the result or the flag.
 void Simplifier::splitOverflow(bool Add) {
   Value *X = I.getOperand(0), *Y = I.getOperand(1);
   Value *Result = Add ? B.CreateAdd(X, Y) : B.CreateSub(X, Y);
@@ -216,7 +218,7 @@ void Simplifier::splitOverflow(bool Add) {
 Value *Simplifier::simplifyIntrinsic(const CallInst &Call) {
   const auto Operand = [&](unsigned N) { return Call.getArgOperand(N); };
   const auto Zeros = [&](bool Leading, int64_t IfZero) {
-    return countZeros(Operand(0), Leading, number(&Call, IfZero));
+    return countZeros(Operand(0), Leading, getConstant(&Call, IfZero));
   };
   const int64_t Width = getWidth(&Call);
   switch (KGPU::getIntrinsicID(Call)) {
@@ -250,16 +252,16 @@ Value *Simplifier::simplifyIntrinsic(const CallInst &Call) {
   }
   case Intrinsic::smax:
   case Intrinsic::kgpu_imax:
-    return pickBy(CmpInst::ICMP_SGT, Operand(0), Operand(1));
+    return createMinMax(CmpInst::ICMP_SGT, Operand(0), Operand(1));
   case Intrinsic::smin:
   case Intrinsic::kgpu_imin:
-    return pickBy(CmpInst::ICMP_SLT, Operand(0), Operand(1));
+    return createMinMax(CmpInst::ICMP_SLT, Operand(0), Operand(1));
   case Intrinsic::umax:
   case Intrinsic::kgpu_umax:
-    return pickBy(CmpInst::ICMP_UGT, Operand(0), Operand(1));
+    return createMinMax(CmpInst::ICMP_UGT, Operand(0), Operand(1));
   case Intrinsic::umin:
   case Intrinsic::kgpu_umin:
-    return pickBy(CmpInst::ICMP_ULT, Operand(0), Operand(1));
+    return createMinMax(CmpInst::ICMP_ULT, Operand(0), Operand(1));
   default:
     return nullptr;
   }
@@ -286,8 +288,8 @@ Value *Simplifier::simplify() {
   }
 }
 
-/// Compares one by one; there are few of them, and none is worth a jump table
-/// of wide entries.
+/// Lowers \p Switch to a chain of comparisons. Such switches have few cases, so
+/// a jump table with wide entries wouldn't pay.
 static void lowerSwitch(SwitchInst &Switch) {
   BasicBlock *Block = Switch.getParent();
   IRBuilder<> B(&Switch);
@@ -305,14 +307,15 @@ static void lowerSwitch(SwitchInst &Switch) {
   B.CreateBr(Switch.getDefaultDest());
   for (PHINode &Phi : Switch.getDefaultDest()->phis())
     Phi.addIncoming(Phi.getIncomingValueForBlock(Block), B.GetInsertBlock());
-  // One entry for each edge that the switch had.
+  // PHI nodes have an entry for each edge of the switch.
   for (BasicBlock *Successor : successors(&Switch))
     Successor->removePredecessor(Block, /*KeepOneInputPHIs=*/true);
   Switch.eraseFromParent();
 }
 
-/// One bit of the quotient in each iteration, from the highest: the dividend
-/// moves into the remainder, and the quotient's bits take its place.
+/// Expands a division to a loop with an iteration for each bit of the quotient,
+/// from the highest on. The dividend is shifted out to the remainder, and the
+/// quotient in.
 static void divideBitwise(BinaryOperator &I) {
   const bool IsSigned =
       I.getOpcode() == Instruction::SDiv || I.getOpcode() == Instruction::SRem;
@@ -337,29 +340,30 @@ static void divideBitwise(BinaryOperator &I) {
   Before->getTerminator()->setSuccessor(0, Loop);
 
   B.SetInsertPoint(Loop);
-  PHINode *Round = B.CreatePHI(B.getInt32Ty(), 2);
-  PHINode *Bits = B.CreatePHI(T, 2), *Rest = B.CreatePHI(T, 2);
-  Value *Longer =
-      B.CreateOr(B.CreateShl(Rest, 1), B.CreateLShr(Bits, Width - 1));
-  // The remainder may have left its width.
-  Value *Fits =
-      B.CreateOr(B.CreateICmpSLT(Rest, Zero), B.CreateICmpUGE(Longer, Divisor));
-  Value *NewRest = B.CreateSelect(Fits, B.CreateSub(Longer, Divisor), Longer);
+  PHINode *Iteration = B.CreatePHI(B.getInt32Ty(), 2);
+  PHINode *Bits = B.CreatePHI(T, 2), *Remainder = B.CreatePHI(T, 2);
+  Value *ShiftedIn =
+      B.CreateOr(B.CreateShl(Remainder, 1), B.CreateLShr(Bits, Width - 1));
+  // If the highest bit is shifted out, the remainder exceeds any divisor.
+  Value *Fits = B.CreateOr(B.CreateICmpSLT(Remainder, Zero),
+                           B.CreateICmpUGE(ShiftedIn, Divisor));
+  Value *NewRemainder =
+      B.CreateSelect(Fits, B.CreateSub(ShiftedIn, Divisor), ShiftedIn);
   Value *NewBits =
       B.CreateOr(B.CreateShl(Bits, 1), B.CreateSelect(Fits, One, Zero));
-  Value *Next = B.CreateAdd(Round, B.getInt32(1));
+  Value *Next = B.CreateAdd(Iteration, B.getInt32(1));
   B.CreateCondBr(B.CreateICmpEQ(Next, B.getInt32(Width)), After, Loop);
   const std::tuple<PHINode *, Value *, Value *> Phis[] = {
-      {Round, B.getInt32(0), Next},
+      {Iteration, B.getInt32(0), Next},
       {Bits, Dividend, NewBits},
-      {Rest, Zero, NewRest}};
+      {Remainder, Zero, NewRemainder}};
   for (auto [Phi, First, Later] : Phis) {
     Phi->addIncoming(First, Before);
     Phi->addIncoming(Later, Loop);
   }
 
   B.SetInsertPoint(&I);
-  Value *Result = IsQuotient ? NewBits : NewRest;
+  Value *Result = IsQuotient ? NewBits : NewRemainder;
   if (IsSigned)
     Result = B.CreateSelect(
         B.CreateICmpSLT(IsQuotient ? B.CreateXor(X, Y) : X, Zero),
@@ -369,7 +373,7 @@ static void divideBitwise(BinaryOperator &I) {
 }
 
 static void expandDivisionOf(BinaryOperator &I) {
-  // LLVM's own expansion knows 64 bits.
+  // LLVM's expansion supports at most 64 bits.
   if (!I.getType()->isIntegerTy(64))
     return divideBitwise(I);
   if (I.getOpcode() == Instruction::UDiv || I.getOpcode() == Instruction::SDiv)
@@ -378,8 +382,9 @@ static void expandDivisionOf(BinaryOperator &I) {
     expandRemainder(&I);
 }
 
-/// An operation on wide integers that also tells whether it overflowed.
-static bool isOverflowing(const Instruction &I) {
+/// Whether \p I is an addition or subtraction of wide integers that also
+/// returns whether it overflows.
+static bool hasOverflowResult(const Instruction &I) {
   const unsigned Id = KGPU::getIntrinsicID(I);
   return (Id == Intrinsic::uadd_with_overflow ||
           Id == Intrinsic::usub_with_overflow) &&
@@ -390,27 +395,27 @@ bool KGPU::isWideInteger(const Type *T) {
   return T->isIntegerTy() && T->getIntegerBitWidth() >= 64;
 }
 
-bool KGPU::concerns(const Instruction &I, bool (*Test)(const Type *)) {
-  return Test(I.getType()) || any_of(I.operand_values(), [&](const Value *V) {
-           return Test(V->getType());
-         });
+bool KGPU::hasValueOfType(const Instruction &I, bool (*Matches)(const Type *)) {
+  return Matches(I.getType()) ||
+         any_of(I.operand_values(),
+                [&](const Value *V) { return Matches(V->getType()); });
 }
 
-bool KGPU::concernsWideIntegers(const Instruction &I) {
-  return concerns(
+bool KGPU::hasWideInteger(const Instruction &I) {
+  return hasValueOfType(
       I, [](const Type *T) { return isWideInteger(T->getScalarType()); });
 }
 
 bool KGPU::simplifyWideOperations(Function &F) {
-  SmallVector<Instruction *, 16> Blocked;
+  SmallVector<Instruction *, 16> Worklist;
   for (Instruction &I : instructions(F))
     if ((I.isIntDivRem() && isWideInteger(I.getType())) ||
         (isa<SwitchInst>(I) && isWideInteger(I.getOperand(0)->getType())) ||
-        isOverflowing(I))
-      Blocked.push_back(&I);
-  bool Changed = !Blocked.empty();
-  for (Instruction *I : Blocked) {
-    // The expansions below fail on operations that fold.
+        hasOverflowResult(I))
+      Worklist.push_back(&I);
+  bool Changed = !Worklist.empty();
+  for (Instruction *I : Worklist) {
+    // The expansions below fail on operations that fold to a constant.
     if (Constant *C =
             ConstantFoldInstruction(I, F.getParent()->getDataLayout())) {
       I->replaceAllUsesWith(C);
@@ -425,10 +430,10 @@ bool KGPU::simplifyWideOperations(Function &F) {
       I->eraseFromParent();
     }
   }
-  // After the divisions, which count leading zeros.
+  // Runs after the expansion of divisions, which creates counts of leading
+  // zeros.
   for (Instruction &I : make_early_inc_range(instructions(F))) {
-    Value *Simpler =
-        concernsWideIntegers(I) ? Simplifier(I).simplify() : nullptr;
+    Value *Simpler = hasWideInteger(I) ? Simplifier(I).simplify() : nullptr;
     if (!Simpler)
       continue;
     Simpler->takeName(&I);

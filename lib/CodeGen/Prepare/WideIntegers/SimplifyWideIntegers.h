@@ -1,8 +1,8 @@
-//===- SimplifyWideIntegers.h - Hard operations by simple ones --*- C++ -*-===//
+//===- SimplifyWideIntegers.h - Expand operations on wide integers --------===//
 //
-// Division, conversions from and to floating point, bit counts and the like
-// become additions, shifts, compares and selects, still on integers of 64 bits
-// or more.
+// Expands division, switches, conversions from and to floating point, bit
+// counts and the like to additions, shifts, comparisons and selects, still on
+// integers of 64 bits or more. EmulateWideIntegers.cpp expands those.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,12 +15,14 @@ class Instruction;
 class Type;
 
 namespace KGPU {
-/// Whether \p I reads or gives something of a type that \p Test finds.
-bool concerns(const Instruction &I, bool (*Test)(const Type *));
-/// An integer that takes several registers.
+/// Whether the result or an operand of \p I has a type that \p Matches accepts.
+bool hasValueOfType(const Instruction &I, bool (*Matches)(const Type *));
+/// Whether \p T is an integer of 64 bits or more, which needs several
+/// registers.
 bool isWideInteger(const Type *T);
-/// Whether \p I reads or gives wide integers, or vectors of them.
-bool concernsWideIntegers(const Instruction &I);
+/// Whether the result or an operand of \p I is a wide integer or a vector of
+/// them.
+bool hasWideInteger(const Instruction &I);
 
 bool simplifyWideOperations(Function &F);
 } // namespace KGPU

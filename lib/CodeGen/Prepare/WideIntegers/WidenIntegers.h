@@ -1,7 +1,9 @@
-//===- WidenIntegers.h - Integers of widths that the GPU lacks --*- C++ -*-===//
+//===- WidenIntegers.h - Promote integers of unsupported widths -----------===//
 //
-// LLVM's passes make integers of any width: the sum of a loop's counter, for
-// instance, is a product that needs 33 bits.
+// LLVM's passes create integers of any width. For example, the sum of an
+// induction variable over all iterations is a product that needs 33 bits. This
+// promotes them to the next width that the GPU has or that
+// EmulateWideIntegers.cpp can expand.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,10 +15,12 @@ class Function;
 class Type;
 
 namespace KGPU {
-/// Neither a truth value nor an integer that fills whole registers.
+/// Whether \p T is an integer, other than i1, that has to be promoted. Its
+/// width is neither 8, 16, 32, 64 nor a larger multiple of 32.
 bool isOddInteger(const Type *T);
 
-/// Gives scalars the next width that the GPU has or that can be emulated.
+/// Promotes scalar integers of unsupported widths in \p F. Returns true if
+/// there are any.
 bool widenIntegers(Function &F);
 } // namespace KGPU
 } // namespace llvm
