@@ -1,4 +1,4 @@
-//===- AddReassociation.h - Sums that wait for their last number only -----===//
+//===- AddReassociation.h - Reassociate integer adds by latency -----------===//
 
 #ifndef KCLC_CODEGEN_PREPARE_SELECTION_ADDREASSOCIATION_H
 #define KCLC_CODEGEN_PREPARE_SELECTION_ADDREASSOCIATION_H
@@ -8,7 +8,8 @@ class BasicBlock;
 
 namespace KGPU {
 
-/// Adds up integers of \p Block in the order in which they are known.
+/// Reassociates 32-bit integer additions in \p Block so that the operands which
+/// are available last are added last.
 bool reassociateAdds(BasicBlock &Block);
 
 } // namespace KGPU

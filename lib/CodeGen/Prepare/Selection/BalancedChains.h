@@ -1,4 +1,4 @@
-//===- BalancedChains.h - Chains as trees (tree height reduction) ---------===//
+//===- BalancedChains.h - Balance chains (tree height reduction) ----------===//
 
 #ifndef KCLC_CODEGEN_PREPARE_SELECTION_BALANCEDCHAINS_H
 #define KCLC_CODEGEN_PREPARE_SELECTION_BALANCEDCHAINS_H
@@ -8,8 +8,8 @@ class BasicBlock;
 
 namespace KGPU {
 
-/// Joins the numbers of long sums, minima and maxima in \p Block in pairs, as
-/// far as their order doesn't matter.
+/// Balances long chains of additions, xors, minima and maxima in \p Block,
+/// where they can be reassociated.
 bool balanceChains(BasicBlock &Block);
 
 } // namespace KGPU

@@ -1,7 +1,11 @@
-//===- BitFields.cpp - Shifts of some bits of a number --------------------===//
+//===- BitFields.cpp - Fold shifts into the extraction of bit fields ------===//
 //
-// Indexes of tables are often some bits of a number, and skip elements of
-// several bytes. One shift does both.
+// The index of a table is often a bit field, which is then multiplied by the
+// size of an element. One shift to the right place is enough:
+//
+//   ((x >> 8) & 15) << 2   =>   (x >> 6) & 60
+//
+// FusedOperations.cpp combines that shift with the mask.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,11 +18,10 @@ using namespace llvm;
 using namespace llvm::PatternMatch;
 
 namespace {
-/// Some bits of a value, moved to the left or, with a negative distance, to the
-/// right.
+/// The value (From << Shift) & Mask. A negative Shift is to the right.
 struct BitField {
   Value *From;
-  int Distance;
+  int Shift;
   APInt Mask;
 };
 } // namespace
@@ -32,9 +35,9 @@ static Optional<BitField> matchField(Value *V) {
     if (!match(Call->getArgOperand(0), m_APInt(Amount)) ||
         !match(Call->getArgOperand(2), m_APInt(Mask)))
       return None;
-    const int Distance = Amount->getLimitedValue(31);
+    const int Shift = Amount->getLimitedValue(31);
     return BitField{Call->getArgOperand(1),
-                    Id == Intrinsic::kgpu_shlm ? Distance : -Distance, *Mask};
+                    Id == Intrinsic::kgpu_shlm ? Shift : -Shift, *Mask};
   }
   if (match(V, m_And(m_Value(X), m_APInt(Mask))))
     return BitField{X, 0, *Mask};
@@ -45,19 +48,20 @@ static Optional<BitField> matchField(Value *V) {
   return None;
 }
 
-/// Null if one shift can't move the bits.
+/// Shifts the bit field \p V left. Returns null if that takes more than one
+/// masked shift, or \p V is no bit field.
 static Value *shiftLeft(Value *V, unsigned Amount, IRBuilderBase &B) {
   const Optional<BitField> Field = V->hasOneUse() ? matchField(V) : None;
   if (!Field)
     return nullptr;
-  const int Distance = Field->Distance + int(Amount);
+  const int Shift = Field->Shift + int(Amount);
   const APInt Mask = Field->Mask.shl(Amount);
-  if ((Distance && !Mask.isIntN(KGPU::ShiftImmBits)) ||
-      Distance >= int(Mask.getBitWidth()))
+  if ((Shift && !Mask.isIntN(KGPU::ShiftImmBits)) ||
+      Shift >= int(Mask.getBitWidth()))
     return nullptr;
-  Value *Moved = Distance < 0 ? B.CreateLShr(Field->From, -Distance)
-                              : B.CreateShl(Field->From, Distance);
-  return B.CreateAnd(Moved, Mask);
+  Value *Shifted = Shift < 0 ? B.CreateLShr(Field->From, -Shift)
+                             : B.CreateShl(Field->From, Shift);
+  return B.CreateAnd(Shifted, Mask);
 }
 
 Value *KGPU::rewriteScaledField(Instruction &I, IRBuilderBase &B) {
@@ -66,12 +70,14 @@ Value *KGPU::rewriteScaledField(Instruction &I, IRBuilderBase &B) {
   if (!V->hasOneUse() || !match(I.getOperand(1), m_APInt(Amount)) ||
       Amount->uge(I.getType()->getScalarSizeInBits()))
     return nullptr;
-  const unsigned Size = Amount->getZExtValue();
+  const unsigned ShiftAmt = Amount->getZExtValue();
   if (!match(V, m_ZExt(m_Value(Narrow))))
-    return shiftLeft(V, Size, B);
-  // Bits that have come from the left have room there.
-  if (!match(Narrow, m_LShr(m_Value(), m_APInt(Amount))) || Amount->ult(Size))
+    return shiftLeft(V, ShiftAmt, B);
+  // No bits are lost in the narrow type if they were shifted right as far
+  // before.
+  if (!match(Narrow, m_LShr(m_Value(), m_APInt(Amount))) ||
+      Amount->ult(ShiftAmt))
     return nullptr;
-  Value *Shifted = shiftLeft(Narrow, Size, B);
+  Value *Shifted = shiftLeft(Narrow, ShiftAmt, B);
   return Shifted ? B.CreateZExt(Shifted, I.getType()) : nullptr;
 }

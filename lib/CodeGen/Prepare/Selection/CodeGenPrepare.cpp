@@ -1,9 +1,14 @@
-//===- CodeGenPrepare.cpp - Cheap values next to their users (sinking) ----===//
+//===- CodeGenPrepare.cpp - Sink cheap instructions to their users --------===//
 //
-// Selection sees one block at a time. What costs nothing beside its user costs
-// a register and an instruction in another block: comparisons, which would be
-// kept as numbers, conversions without effect, and constant distances from an
-// address, which memory instructions add themselves.
+// Instruction selection handles one basic block at a time. Some instructions
+// cost nothing next to their user, but need a register if they are in another
+// block. This pass clones them into the blocks of their users:
+// - comparisons, whose result would be converted from a predicate to an integer
+// - pointer casts without effect
+// - GEPs with a constant offset, which memory instructions add themselves
+//
+// Then it rewrites the arithmetic of each block: see PreStepCompares.cpp,
+// CounterCoalescing.cpp, AddReassociation.cpp and BalancedChains.cpp.
 //
 // Without this, real programs take 2 to 3 % longer, and prefix sums 60 %.
 //
@@ -26,10 +31,10 @@
 
 using namespace llvm;
 
-/// Bits of the distance that a memory instruction adds to an address.
+/// Bits of the signed offset that memory instructions add to an address.
 static constexpr unsigned MemOffsetBits = 13;
 
-/// Whether \p U is where a memory instruction takes its address.
+/// Whether \p U is the address operand of a memory instruction.
 static bool isAddress(const Use &U) {
   auto *I = cast<Instruction>(U.getUser());
   switch (KGPU::getIntrinsicID(*I)) {
@@ -42,7 +47,7 @@ static bool isAddress(const Use &U) {
   }
 }
 
-/// Whether \p I costs nothing in front of the user \p U.
+/// Whether \p I costs nothing in the block of its user \p U.
 static bool isFree(const Instruction &I, const Use &U, const DataLayout &DL) {
   if (isa<PHINode>(U.getUser()))
     return false;
@@ -57,27 +62,28 @@ static bool isFree(const Instruction &I, const Use &U, const DataLayout &DL) {
          Offset.isSignedIntN(MemOffsetBits);
 }
 
-/// Gives every other block that uses \p I a copy of its own.
-static bool copyToUsers(Instruction &I, const DataLayout &DL) {
-  // The next iteration has the result in a register anyway.
+/// Clones \p I into the other blocks with users for which it is free, once per
+/// block.
+static bool sinkToUsers(Instruction &I, const DataLayout &DL) {
+  // The next iteration needs the result, so that it has a register already.
   if (isa<GetElementPtrInst>(I) && isCounterStep(I))
     return false;
-  DenseMap<BasicBlock *, Instruction *> Copies;
+  DenseMap<BasicBlock *, Instruction *> Clones;
   for (Use &U : make_early_inc_range(I.uses())) {
     BasicBlock *Block = cast<Instruction>(U.getUser())->getParent();
     if (Block == I.getParent() || !isFree(I, U, DL))
       continue;
-    Instruction *&Copy = Copies[Block];
-    if (!Copy) {
-      Copy = I.clone();
-      Copy->setName(I.getName());
-      Copy->insertBefore(&*Block->getFirstInsertionPt());
+    Instruction *&Clone = Clones[Block];
+    if (!Clone) {
+      Clone = I.clone();
+      Clone->setName(I.getName());
+      Clone->insertBefore(&*Block->getFirstInsertionPt());
     }
-    U.set(Copy);
+    U.set(Clone);
   }
-  if (!Copies.empty() && I.use_empty())
+  if (!Clones.empty() && I.use_empty())
     I.eraseFromParent();
-  return !Copies.empty();
+  return !Clones.empty();
 }
 
 namespace {
@@ -94,10 +100,11 @@ public:
     const DataLayout &DL = F.getParent()->getDataLayout();
     const LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
     bool Changed = false;
-    // Users first: a copy may want its operand beside it, too.
+    // Visits users before their operands: a clone may need its operand next to
+    // it, too.
     for (BasicBlock *Block : post_order(&F))
       for (Instruction &I : make_early_inc_range(reverse(*Block)))
-        Changed |= copyToUsers(I, DL);
+        Changed |= sinkToUsers(I, DL);
     for (BasicBlock &Block : F) {
       Changed |= KGPU::compareBeforeStep(Block, Loops);
       Changed |= KGPU::shareCounters(Block);

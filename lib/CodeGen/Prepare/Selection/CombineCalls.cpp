@@ -1,4 +1,4 @@
-//===- CombineCalls.cpp - What combine calls may keep ---------------------===//
+//===- CombineCalls.cpp - Simplify hints for consecutive registers --------===//
 
 #include "CodeGen/Prepare/Selection/CombineCalls.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -18,7 +18,7 @@ static cl::opt<bool> StrictCombines(
     "enable-strict-combine", cl::Hidden, cl::init(true),
     cl::desc("Make combine intrinsics have only instruction operands"));
 
-static constexpr unsigned RegistersOfVector = 4;
+static constexpr unsigned MaxComponents = 4;
 
 static bool isCombineCall(const User *U) {
   const auto *Call = dyn_cast<CallInst>(U);
@@ -33,8 +33,9 @@ bool KGPU::dropFromCombines(Instruction &I) {
   return true;
 }
 
-/// A value that goes around a loop through one step. The step has the register
-/// that both can share, in a vector of its own.
+/// Whether \p V is a PHI node whose only user besides combine calls computes
+/// its next value. Both can share a register, unless a vector requires another
+/// one for \p V.
 static bool isCarried(const Value *V) {
   const auto *Phi = dyn_cast<PHINode>(V);
   const User *Step = nullptr;
@@ -49,26 +50,28 @@ static bool isCarried(const Value *V) {
          is_contained(Phi->incoming_values(), Step);
 }
 
-/// The values that \p Combine is to have, in runs. False if that is what it
-/// has.
-static bool cutIntoRuns(const CallInst &Combine,
-                        SmallVectorImpl<SmallVector<Value *, 4>> &Runs) {
+/// Returns the arguments of \p Combine without those that it shouldn't have, in
+/// groups of up to four. Returns false if nothing changes.
+static bool splitArguments(const CallInst &Combine,
+                           SmallVectorImpl<SmallVector<Value *, 4>> &Runs) {
   bool Changed = false;
   Runs.emplace_back();
   for (Value *V : Combine.args()) {
-    const bool Leaves = isa<Constant>(V) || isCarried(V);
-    if (Leaves || Runs.back().size() == RegistersOfVector) {
+    const bool IsDropped = isa<Constant>(V) || isCarried(V);
+    if (IsDropped || Runs.back().size() == MaxComponents) {
       Changed = true;
       Runs.emplace_back();
     }
-    if (!Leaves)
+    if (!IsDropped)
       Runs.back().push_back(V);
   }
   return Changed;
 }
 
-/// Right behind the last of the values where they stand in one block.
-static Instruction *getPlace(ArrayRef<Value *> Run, CallInst &Combine) {
+/// Returns the position after the last definition in \p Run, or that of
+/// \p Combine if one is a PHI node or in another block.
+static Instruction *getInsertionPoint(ArrayRef<Value *> Run,
+                                      CallInst &Combine) {
   Instruction *Last = nullptr;
   for (Value *V : Run) {
     auto *I = dyn_cast<Instruction>(V);
@@ -92,14 +95,14 @@ bool KGPU::makeCombinesStrict(Function &F) {
   bool Changed = false;
   for (CallInst *Combine : Calls) {
     SmallVector<SmallVector<Value *, 4>, 4> Runs;
-    if (!cutIntoRuns(*Combine, Runs))
+    if (!splitArguments(*Combine, Runs))
       continue;
     for (ArrayRef<Value *> Run : Runs) {
       if (Run.size() < 2)
         continue;
       CallInst *Call = CallInst::Create(
           getCombineDeclaration(F.getParent(), Run.size(), Run[0]->getType()),
-          Run, "", getPlace(Run, *Combine));
+          Run, "", getInsertionPoint(Run, *Combine));
       Call->copyMetadata(*Combine);
     }
     Combine->eraseFromParent();

@@ -1,8 +1,9 @@
-//===- CombineCalls.h - What combine calls may keep -------------*- C++ -*-===//
+//===- CombineCalls.h - Simplify hints for consecutive registers ----------===//
 //
-// A driver's module may ask for neighbouring registers by combine calls of its
-// own. They wish for something, but need nothing: a value that only they take
-// is dead, and what has no register, or a better place, leaves them.
+// The arguments of a combine call should get consecutive registers. Drivers may
+// pass modules with such calls. They are only hints, so they keep no value
+// alive, and don't contain constants, which have no register, or induction
+// variables, which would need a copy in each iteration.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,11 +16,12 @@ class Instruction;
 
 namespace KGPU {
 
-/// Takes \p I out of all combine calls if they are the only ones to use it and
-/// it does nothing else. It has no uses then.
+/// If \p I has no side effects and only combine calls use it, replaces it with
+/// undef there, and returns true.
 bool dropFromCombines(Instruction &I);
 
-/// Lets combine calls take instructions only, at most four.
+/// Removes constants and induction variables from combine calls, and splits
+/// calls with more than four arguments.
 bool makeCombinesStrict(Function &F);
 
 } // namespace KGPU

@@ -1,9 +1,10 @@
-//===- ConvertMetadata.cpp - Combine calls for components -----------------===//
+//===- ConvertMetadata.cpp - Convert vector metadata to combine calls -----===//
 //
-// Selection gives neighbouring registers to what a combine call takes. Such
-// calls keep their arguments alive and in one block, so there are none before
-// all other passes have run: until then, marks (VectorPlace) say which scalars
-// belong together.
+// Combine calls are hints for instruction selection: their arguments should get
+// consecutive registers. But they also use these arguments, which keeps them
+// alive and in one block, so the other passes exchange the same hint as
+// metadata (VectorPlace.h). This pass converts it for modules of the newer
+// graphics drivers.
 //
 //   %y = fadd %a, 2.0, !combine !{%v, 1}      %y = fadd %a, 2.0
 //   %x = fadd %a, 1.0, !combine !{%v, 0}  =>  %x = fadd %a, 1.0
@@ -45,13 +46,14 @@ public:
 
 char ConvertMetadata::ID;
 INITIALIZE_PASS(ConvertMetadata, "kgpu-convert-metadata",
-                "Combine calls for the components of vectors", false, false)
+                "Convert vector metadata to combine calls", false, false)
 
 FunctionPass *llvm::createConvertMetadataPass() { return new ConvertMetadata; }
 
 static constexpr unsigned MaxComponents = 4;
 
-/// Selection lets the instruction write the clamped result itself.
+/// Whether \p I is clamped. Instruction selection folds the clamp into \p I,
+/// which then has no register of its own.
 static bool isClamped(const Instruction &I) {
   return any_of(I.users(), [](const User *U) {
     const auto *Call = dyn_cast<Instruction>(U);
@@ -64,7 +66,8 @@ static bool isInterpolation(const Instruction &I) {
   return Id == Intrinsic::kgpu_interp || Id == Intrinsic::kgpu_interpolate;
 }
 
-/// Combines what is there of a vector, behind the last of its components.
+/// Emits a combine call after the last component of \p Vector. Ignores missing
+/// components, and those of another type than the first.
 static void combine(ArrayRef<Instruction *> Vector) {
   SmallVector<Value *, MaxComponents> Members;
   Instruction *Last = nullptr;
@@ -73,7 +76,7 @@ static void combine(ArrayRef<Instruction *> Vector) {
       Members.push_back(I);
       if (!Last || Last->comesBefore(I))
         Last = I;
-      // One instruction interpolates only components without a gap.
+      // An instruction that interpolates several components can't skip one.
     } else if (!I && Last && isInterpolation(*Last)) {
       if (Members.size() > 1)
         break;

@@ -1,13 +1,14 @@
-//===- DenormalMinMax.h - Minima and maxima of denormal numbers -*- C++ -*-===//
+//===- DenormalMinMax.h - Make minimum and maximum safe for denormals -----===//
 //
-// Of two denormal numbers, the GPU's minimum may be the larger one: they are
-// equal to it, so it takes the first. Where the program sees that, built-in
-// functions get a zero instead.
+// The GPU's minimum and maximum compare denormals as zeros, and return the
+// first of two equal operands unchanged, which may be the wrong one of two
+// denormals. Calls with the attribute ExactChoice, which built-in functions
+// have, must return the right one or zero. Where the bits of their result are
+// visible, an addition flushes denormals to zero, or the operand that is never
+// denormal becomes the first:
 //
 //   store %min(%a, %b)    =>    store fadd(%min(%a, %b), -0.0)
 //   store %max(%a, %a*b)  =>    store %max(%a*b, %a)
-//
-// Marked are the calls with the attribute ExactChoice.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,12 +21,13 @@ class Value;
 
 namespace KGPU {
 
-/// Whether \p V computes with numbers, so that it changes denormal numbers to
-/// zeros as an addition of zero would.
+/// Whether \p V is arithmetic that treats denormals as zeros, both operands and
+/// results, like an addition of zero.
 bool flushesDenormals(const Value *V);
 
-/// Comes behind all simplifications, which would remove the sums. Without
-/// \p IsOptimized, private memory holds every variable.
+/// Has to run after all simplifications, which would remove the additions.
+/// Without \p IsOptimized, private memory contains every variable, so that
+/// storing a value there makes its bits visible.
 bool makeMinMaxExact(Function &F, bool IsOptimized);
 
 } // namespace KGPU

@@ -1,4 +1,4 @@
-//===- DisjointBits.cpp - Numbers whose sum is their union ----------------===//
+//===- DisjointBits.cpp - Check that values have no common bits -----------===//
 
 #include "CodeGen/Prepare/Selection/DisjointBits.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -7,7 +7,8 @@
 using namespace llvm;
 using namespace llvm::PatternMatch;
 
-/// Whether \p High begins where \p Low ends.
+/// Whether \p High is a left shift and \p Low a right shift whose results can't
+/// overlap, like the halves of a rotation.
 static bool areHalves(const Value *High, const Value *Low) {
   const APInt *Up, *Down;
   const unsigned Width = High->getType()->getScalarSizeInBits();

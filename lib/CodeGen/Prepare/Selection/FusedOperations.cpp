@@ -1,7 +1,12 @@
-//===- FusedOperations.cpp - Two integer operations in one ----------------===//
+//===- FusedOperations.cpp - Fuse pairs of integer operations -------------===//
 //
-// The GPU adds three numbers at once, may take the size of the first sum, adds
-// to a product, and joins a shift with a mask or with other bits.
+// Replaces two 16-bit or 32-bit operations with one instruction of the GPU:
+//
+//   r + (p + q), r + (p - q)            llvm.kgpu.sad
+//   r + |p +- q|, r - |p +- q|          llvm.kgpu.sad
+//   r + p * q, of 16 bits               llvm.kgpu.imad
+//   (x << n) & mask, (x >> n) & mask    llvm.kgpu.shlm, llvm.kgpu.shrm
+//   (x << n) | y, (x >> n) | y          llvm.kgpu.shlg, llvm.kgpu.shrg
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,8 +21,8 @@
 using namespace llvm;
 using namespace llvm::PatternMatch;
 
-static cl::opt<bool> FoldSums("sad", cl::Hidden, cl::init(true),
-                              cl::desc("enable folding sad"));
+static cl::opt<bool> EnableSad("sad", cl::Hidden, cl::init(true),
+                               cl::desc("enable folding sad"));
 
 namespace {
 class Fuser {
@@ -25,19 +30,20 @@ public:
   Fuser(Instruction &I, IRBuilderBase &B) : I(I), B(B) {}
   Value *fuseAdd(Value *X, Value *Y);
   Value *fuseSub(Value *X, Value *Y);
-  /// With either operand as the shift.
+  /// Tries both operands as the shift.
   Value *fuseShifts(Value *X, Value *Y) {
     Value *Fused = fuseShift(X, Y);
     return Fused ? Fused : fuseShift(Y, X);
   }
 
 private:
-  /// What llvm.kgpu.sad computes of p, q and r, bit by bit: the size of the
-  /// first sum, the other sign for q, and for both.
-  enum : unsigned { Size = 1, MinusQ = 2, Minus = 4 };
+  /// The mode of llvm.kgpu.sad(p, q, r), which is p + q + r by default.
+  /// Absolute takes |p + q|, NegateQ replaces q with -q, and Negate subtracts
+  /// the result from r.
+  enum : unsigned { Absolute = 1, NegateQ = 2, Negate = 4 };
   Value *fuseShift(Value *Shift, Value *Other);
-  Value *addToProduct(Value *X, Value *Y);
-  Value *sum(Value *P, Value *Q, Value *R, unsigned Mode) {
+  Value *createMultiplyAdd(Value *X, Value *Y);
+  Value *createSad(Value *P, Value *Q, Value *R, unsigned Mode) {
     return B.CreateCall(
         KGPU::getDeclaration(I.getModule(), Intrinsic::kgpu_sad, I.getType()),
         {P, Q, R, B.getInt32(Mode)});
@@ -48,7 +54,7 @@ private:
 };
 } // namespace
 
-static bool matchSize(Value *V, Value *&X) {
+static bool matchAbs(Value *V, Value *&X) {
   auto *Call = dyn_cast<CallInst>(V);
   if (!Call || !Call->hasOneUse() ||
       KGPU::getIntrinsicID(*Call) != Intrinsic::iabs)
@@ -57,10 +63,10 @@ static bool matchSize(Value *V, Value *&X) {
   return X->hasOneUse();
 }
 
-/// Two numbers that are computed; constants have instructions of their own.
-static bool matchSum(Value *V, Value *&P, Value *&Q, bool &IsDifference) {
-  IsDifference = match(V, m_Sub(m_Value(P), m_Value(Q)));
-  return (IsDifference || match(V, m_Add(m_Value(P), m_Value(Q)))) &&
+/// Matches P + Q or P - Q. Operations with constants have other instructions.
+static bool matchAddOrSub(Value *V, Value *&P, Value *&Q, bool &IsSub) {
+  IsSub = match(V, m_Sub(m_Value(P), m_Value(Q)));
+  return (IsSub || match(V, m_Add(m_Value(P), m_Value(Q)))) &&
          !isa<Constant>(P) && !isa<Constant>(Q);
 }
 
@@ -68,8 +74,9 @@ static bool matchDouble(Value *V, Value *&X) {
   return match(V, m_OneUse(m_Shl(m_Value(X), m_One()))) && !isa<Constant>(X);
 }
 
-/// Of 16 bits: a product of 32 takes more than one operation.
-Value *Fuser::addToProduct(Value *X, Value *Y) {
+/// Folds \p X + \p Y into a multiply-add if \p X is a product. Only for 16
+/// bits: a 32-bit multiplication needs several instructions.
+Value *Fuser::createMultiplyAdd(Value *X, Value *Y) {
   Value *P, *Q;
   const APInt *Amount;
   const auto MultiplyAdd = [this](Value *P, Value *Q, Value *R) {
@@ -81,7 +88,7 @@ Value *Fuser::addToProduct(Value *X, Value *Y) {
     return MultiplyAdd(P, Q, Y);
   if (match(X, m_OneUse(m_Shl(m_Value(P), m_APInt(Amount)))) && Amount->ult(16))
     return MultiplyAdd(P, B.getInt16(1 << Amount->getZExtValue()), Y);
-  // The inner product can take the number in, too.
+  // If X is a multiply-add of another product, that can add Y, too.
   auto *Outer = dyn_cast<CallInst>(X);
   if (Outer && Outer->hasOneUse() &&
       KGPU::getIntrinsicID(*Outer) == Intrinsic::kgpu_imad &&
@@ -93,7 +100,7 @@ Value *Fuser::addToProduct(Value *X, Value *Y) {
 
 Value *Fuser::fuseAdd(Value *X, Value *Y) {
   Value *Inner, *P, *Q;
-  bool IsDifference;
+  bool IsSub;
   if (isa<Constant>(Y))
     return nullptr;
   if (match(X, m_OneUse(m_Neg(m_Value(P))))) {
@@ -101,33 +108,34 @@ Value *Fuser::fuseAdd(Value *X, Value *Y) {
     return Fused ? Fused : B.CreateSub(Y, P);
   }
   if (I.getType()->isIntegerTy(16))
-    if (Value *Sum = addToProduct(X, Y))
+    if (Value *Sum = createMultiplyAdd(X, Y))
       return Sum;
-  if (FoldSums && X->hasOneUse() && matchSum(X, P, Q, IsDifference))
-    return sum(P, Q, Y, IsDifference ? MinusQ : 0);
-  if (matchSize(X, Inner) && matchSum(Inner, P, Q, IsDifference) &&
-      (FoldSums || IsDifference))
-    return sum(P, Q, Y, Size | (IsDifference ? MinusQ : 0));
+  if (EnableSad && X->hasOneUse() && matchAddOrSub(X, P, Q, IsSub))
+    return createSad(P, Q, Y, IsSub ? NegateQ : 0);
+  if (matchAbs(X, Inner) && matchAddOrSub(Inner, P, Q, IsSub) &&
+      (EnableSad || IsSub))
+    return createSad(P, Q, Y, Absolute | (IsSub ? NegateQ : 0));
   if (matchDouble(X, P))
-    return sum(P, P, Y, 0);
+    return createSad(P, P, Y, 0);
   return nullptr;
 }
 
 Value *Fuser::fuseSub(Value *X, Value *Y) {
   Value *Inner, *P, *Q;
-  bool IsDifference;
+  bool IsSub;
   if (isa<Constant>(X) || isa<Constant>(Y))
     return nullptr;
-  if (matchSize(Y, Inner) && matchSum(Inner, P, Q, IsDifference))
-    return sum(P, Q, X, Minus | Size | (IsDifference ? MinusQ : 0));
+  if (matchAbs(Y, Inner) && matchAddOrSub(Inner, P, Q, IsSub))
+    return createSad(P, Q, X, Negate | Absolute | (IsSub ? NegateQ : 0));
   if (matchDouble(X, P))
-    return sum(P, Y, P, MinusQ);
+    return createSad(P, Y, P, NegateQ);
   if (matchDouble(Y, P))
-    return sum(P, P, X, Minus);
+    return createSad(P, P, X, Negate);
   return nullptr;
 }
 
-/// A shift whose result loses bits to a mask, or gets others.
+/// Fuses \p Shift with an `and` or, if there are no common bits, with an `or`
+/// or an addition of \p Other.
 Value *Fuser::fuseShift(Value *Shift, Value *Other) {
   Value *X, *Amount;
   const bool Left = match(Shift, m_OneUse(m_Shl(m_Value(X), m_Value(Amount))));
@@ -155,7 +163,7 @@ Value *KGPU::fuseOperations(Instruction &I, IRBuilderBase &B) {
         *Y = X ? I.getOperand(1) : nullptr;
   switch (I.getOpcode()) {
   case Instruction::Add: {
-    // Whether bits are known takes long to find out.
+    // Matches the shift first, since known bits are expensive to compute.
     const auto Shift = m_OneUse(m_LogicalShift(m_Value(), m_Value()));
     Value *Fused =
         (match(X, Shift) || match(Y, Shift)) &&

@@ -1,4 +1,4 @@
-//===- IndexedAccesses.h - Addressing modes that add up addresses ---------===//
+//===- IndexedAccesses.h - Fold offsets into addressing modes ---*- C++ -*-===//
 
 #ifndef KCLC_CODEGEN_PREPARE_SELECTION_INDEXEDACCESSES_H
 #define KCLC_CODEGEN_PREPARE_SELECTION_INDEXEDACCESSES_H
@@ -13,18 +13,19 @@ class FunctionPass;
 class Instruction;
 class KGPUTargetMachine;
 
-/// Lets accesses of a kernel's buffers, and of tables in memory, add the index
-/// to the address; \p WithConstants also those at constant distances. Needs
-/// GEPs, and to know which constants stay in memory.
+/// Folds the index of accesses to kernel buffers, and to tables in memory, into
+/// the addressing mode; with \p WithConstants also constant offsets. Needs
+/// GEPs. Has to run after the decision which constants remain in memory.
 FunctionPass *createIndexedAccessesPass(KGPUTargetMachine &TM,
                                         bool WithConstants);
 
 namespace KGPU {
-/// The buffers of \p F, a kernel with 64-bit pointers, whose accesses count
-/// from far in front of them, but for those \p Leaving it.
+/// Returns the buffers of \p F, a kernel with 64-bit pointers, whose accesses
+/// may have a negative offset, and so need a biased base. Ignores the accesses
+/// in \p Excluded.
 SmallSetVector<Argument *, 4>
 findFarBuffers(Function &F, const KGPUTargetMachine &TM,
-               const SmallPtrSetImpl<const Instruction *> &Leaving);
+               const SmallPtrSetImpl<const Instruction *> &Excluded);
 } // namespace KGPU
 
 } // namespace llvm

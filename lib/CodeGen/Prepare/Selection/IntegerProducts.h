@@ -1,14 +1,17 @@
-//===- IntegerProducts.h - Products of 32 bits in few steps -----*- C++ -*-===//
+//===- IntegerProducts.h - Lower 32-bit integer multiplication --*- C++ -*-===//
 //
-// The GPU multiplies 16 bits by 16, or 24 by 24, in one instruction, and may
-// add a number to it. A product of 32 bits takes three: that of the low halves,
-// and one for each high half with the other factor's low half.
+// The GPU multiplies factors of 16 or 24 bits in one instruction, which can
+// also add a third operand. A general 32-bit product takes three: one
+// multiplies the low halves, the others each high half with the other factor's
+// low half.
 //
-// LLVM knows how short a factor is from the operations that it comes from:
+// Known bits show which factors are narrow enough for a single instruction:
 //
 //   ((x >> 8) & 255) * ((y >> 8) & 255)    =>    llvm.kgpu.umul24
 //
-// So this comes before the GPU's own take their places.
+// Products with some constants become a shift and an addition. This has to run
+// before other rewrites replace operations with intrinsics that LLVM can't
+// analyse.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,7 +23,7 @@ class Function;
 
 namespace KGPU {
 
-/// True if \p F changed.
+/// Rewrites 32-bit multiplications. Returns true if \p F changed.
 bool rewriteProducts(Function &F);
 
 } // namespace KGPU

@@ -1,12 +1,10 @@
-//===- MultiplyAdd.h - Additions joined with multiplications ----*- C++ -*-===//
+//===- MultiplyAdd.h - Fuse multiplications and additions -------*- C++ -*-===//
 //
-// The GPU multiplies and adds in one instruction, at the price of an addition.
-// It rounds after each step, so results stay the same, whatever the program
-// says about contraction.
+// The GPU's multiply-add costs as much as an addition. It rounds after each
+// step, so results don't change, and programs needn't allow contraction.
 //
-// Every function returns what to use in place of the instruction, or null. The
-// instruction itself is left to the caller; \p B stands before it and has its
-// fast-math flags.
+// Each function returns the replacement of \p I, or null. \p I itself remains,
+// for the caller to erase. \p B inserts before \p I, with its fast-math flags.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,11 +18,12 @@ class Value;
 
 namespace KGPU {
 
-/// With \p AllowChain, products may be added up in another order if their
-/// instructions allow that.
+/// Fuses an addition or subtraction with one of its operands. With
+/// \p AllowChain, also reorders sums of several products, if their instructions
+/// allow reassociation.
 Value *optimizeFAddToMad(BinaryOperator &I, IRBuilderBase &B, bool AllowChain);
 Value *optimizeFSubToMad(BinaryOperator &I, IRBuilderBase &B, bool AllowChain);
-/// Also (x + k) * c as x * c + k * c, where reassociation is allowed.
+/// Rewrites (x + k) * c to x * c + k * c if reassociation is allowed.
 Value *optimizeFMulToMad(BinaryOperator &I, IRBuilderBase &B);
 
 } // namespace KGPU

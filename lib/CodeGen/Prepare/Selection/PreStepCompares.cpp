@@ -1,8 +1,13 @@
-//===- PreStepCompares.cpp - Conditions that wait for less (critical path) ===//
+//===- PreStepCompares.cpp - Compare before increment (critical path) -----===//
 //
-// Loops end with "i += k; if (i < n)". The comparison waits for the sum, and
-// the branch for the comparison, when all other work of a short loop is done.
-// The number before the step is there from the start.
+// Loops end with "i += k; if (i < n)": the comparison waits for the addition,
+// and the branch for the comparison, when all other work of a short loop is
+// done. The value before the increment is available from the start of the
+// iteration:
+//
+//   %next = add i32 %i, 1             %done = icmp eq i32 %i, 99
+//   %done = icmp eq i32 %next, 100    %next = add i32 %i, 1
+//   br i1 %done, ...              =>  br i1 %done, ...
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,42 +19,44 @@
 using namespace llvm;
 using namespace llvm::PatternMatch;
 
-/// Longer blocks have other work for the time in which the branch waits.
-static constexpr unsigned MostInstructions = 20;
+/// In longer blocks, other instructions hide the latency of the comparison.
+static constexpr unsigned MaxInstructions = 20;
 
-/// What the number before \p Step compares with as the sum does with \p Limit.
-/// Null if one of the two subtractions may wrap around, or costs too much.
-static Value *getEarlyLimit(ICmpInst::Predicate Comparison,
-                            const BinaryOperator &Step, Value *Limit,
-                            const LoopInfo &Loops) {
-  const APInt &Distance = cast<ConstantInt>(Step.getOperand(1))->getValue();
+/// Returns the limit with which the operand of \p Step has to be compared
+/// instead of comparing its result with \p Limit, or null. For an inequality,
+/// \p Limit has to be a constant, and neither of the two additions may
+/// overflow.
+static Value *getLimitBeforeStep(ICmpInst::Predicate Comparison,
+                                 const BinaryOperator &Step, Value *Limit,
+                                 const LoopInfo &Loops) {
+  const APInt &Increment = cast<ConstantInt>(Step.getOperand(1))->getValue();
   const bool IsEquality = ICmpInst::isEquality(Comparison);
-  if (const auto *Number = dyn_cast<ConstantInt>(Limit)) {
+  if (const auto *ConstLimit = dyn_cast<ConstantInt>(Limit)) {
     bool Wraps = false;
     const bool IsSigned = ICmpInst::isSigned(Comparison);
-    const APInt Early = IsSigned ? Number->getValue().ssub_ov(Distance, Wraps)
-                                 : Number->getValue().usub_ov(Distance, Wraps);
+    const APInt NewLimit =
+        IsSigned ? ConstLimit->getValue().ssub_ov(Increment, Wraps)
+                 : ConstLimit->getValue().usub_ov(Increment, Wraps);
     const bool IsExact =
         IsSigned ? Step.hasNoSignedWrap() : Step.hasNoUnsignedWrap();
     return IsEquality || (IsExact && !Wraps)
-               ? ConstantInt::get(Limit->getType(), Early)
+               ? ConstantInt::get(Limit->getType(), NewLimit)
                : nullptr;
   }
-  // The subtraction goes in front of the loop.
-  const Loop *Around =
-      IsEquality ? Loops.getLoopFor(Step.getParent()) : nullptr;
-  BasicBlock *Entry = Around ? Around->getLoopPredecessor() : nullptr;
-  if (!Entry || !Around->isLoopInvariant(Limit))
+  // The subtraction has to be outside of the loop.
+  const Loop *L = IsEquality ? Loops.getLoopFor(Step.getParent()) : nullptr;
+  BasicBlock *Preheader = L ? L->getLoopPredecessor() : nullptr;
+  if (!Preheader || !L->isLoopInvariant(Limit))
     return nullptr;
   return BinaryOperator::CreateAdd(
-      Limit, ConstantInt::get(Limit->getType(), -Distance), "",
-      Entry->getTerminator());
+      Limit, ConstantInt::get(Limit->getType(), -Increment), "",
+      Preheader->getTerminator());
 }
 
 bool KGPU::compareBeforeStep(BasicBlock &Block, const LoopInfo &Loops) {
   const auto *Branch = dyn_cast<BranchInst>(Block.getTerminator());
   if (!Branch || !Branch->isConditional() ||
-      Block.sizeWithoutDebug() > MostInstructions)
+      Block.sizeWithoutDebug() > MaxInstructions)
     return false;
   auto *Compare = dyn_cast<ICmpInst>(Branch->getCondition());
   if (!Compare || !Compare->hasOneUse() || Compare->getParent() != &Block)
@@ -62,17 +69,17 @@ bool KGPU::compareBeforeStep(BasicBlock &Block, const LoopInfo &Loops) {
   auto *Step = cast<BinaryOperator>(Compare->getOperand(0));
   if (Step->getParent() != &Block)
     return false;
-  // Functions don't keep predicates.
+  // Calls clobber the predicate register with the condition.
   for (const Instruction *I = Step; I != Branch; I = I->getNextNode())
     if (isa<CallBase>(I) && I->mayHaveSideEffects())
       return false;
-  Value *Limit = getEarlyLimit(Compare->getPredicate(), *Step,
-                               Compare->getOperand(1), Loops);
+  Value *Limit = getLimitBeforeStep(Compare->getPredicate(), *Step,
+                                    Compare->getOperand(1), Loops);
   if (!Limit)
     return false;
   Compare->setOperand(0, Step->getOperand(0));
   Compare->setOperand(1, Limit);
-  // The sum can take the register of the counter if nothing reads that later.
+  // If the old value has no later use, the increment can reuse its register.
   Compare->moveBefore(Step);
   return true;
 }

@@ -1,4 +1,4 @@
-//===- PreStepCompares.h - Conditions that wait for less (critical path) --===//
+//===- PreStepCompares.h - Compare before increment (critical path) -------===//
 
 #ifndef KCLC_CODEGEN_PREPARE_SELECTION_PRESTEPCOMPARES_H
 #define KCLC_CODEGEN_PREPARE_SELECTION_PRESTEPCOMPARES_H
@@ -9,8 +9,8 @@ class LoopInfo;
 
 namespace KGPU {
 
-/// Lets the branch at the end of \p Block look at a counter before its step,
-/// not behind it.
+/// If the branch at the end of \p Block depends on an incremented value,
+/// compares that value before the increment instead.
 bool compareBeforeStep(BasicBlock &Block, const LoopInfo &Loops);
 
 } // namespace KGPU

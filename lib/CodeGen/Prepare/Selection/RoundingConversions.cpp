@@ -1,4 +1,4 @@
-//===- RoundingConversions.cpp - Floating-point numbers become integers ---===//
+//===- RoundingConversions.cpp - Fold rounding into conversions -----------===//
 
 #include "CodeGen/Prepare/Selection/RoundingConversions.h"
 #include "Arith/HalfFloat.h"
@@ -10,8 +10,8 @@
 using namespace llvm;
 using namespace llvm::PatternMatch;
 
-/// Relaxed mathematics have no flag against NaNs, so that programs can still
-/// ask for them.
+/// Options for relaxed mathematics don't set nnan, so that programs can still
+/// test for NaNs.
 bool KGPU::ignoresNaN(FastMathFlags Flags) {
   return Flags.noNaNs() || (Flags.approxFunc() && Flags.allowReassoc());
 }
@@ -23,8 +23,8 @@ static CallInst *call(IRBuilderBase &B, unsigned Id, ArrayRef<Type *> Types,
       Arguments);
 }
 
-/// How a conversion rounds that does what \p Id does; toward zero where none
-/// does.
+/// Returns the rounding mode with which a conversion does the same as \p Id, or
+/// RoundTowardZero if there is none.
 static KGPURounding getRounding(unsigned Id) {
   switch (Id) {
   case Intrinsic::kgpu_roundne:
@@ -38,7 +38,7 @@ static KGPURounding getRounding(unsigned Id) {
   }
 }
 
-/// One instruction that gives an integer of 16 or 32 bits.
+/// Emits a conversion to an integer of 16 or 32 bits.
 static Value *convert(IRBuilderBase &B, Value *X, unsigned Width, bool IsSigned,
                       bool Saturates, KGPURounding Rounding) {
   return call(
@@ -49,7 +49,7 @@ static Value *convert(IRBuilderBase &B, Value *X, unsigned Width, bool IsSigned,
 }
 
 //===----------------------------------------------------------------------===//
-// Numbers that are kept between two others
+// Clamped values
 //===----------------------------------------------------------------------===//
 
 namespace {
@@ -58,20 +58,21 @@ struct Clamp {
   const APFloat *Low = nullptr, *High = nullptr;
 };
 
-/// The integers that remain of a clamped number.
+/// The integers to which a clamped value can be converted.
 struct Range {
-  Range(const Clamp &Numbers, unsigned Width, bool IsSigned);
-  bool isWhole() const { return HasFirst && HasLast; }
+  Range(const Clamp &Limits, unsigned Width, bool IsSigned);
+  bool coversType() const { return StartsAtMin && EndsAtMax; }
 
-  APSInt First, Last;
-  /// Whether those are the first and the last one of the type.
-  bool HasFirst, HasLast;
-  /// Whether the type has room for both. If not, they are its own ends.
+  APSInt Min, Max;
+  /// Whether Min and Max are those of the type.
+  bool StartsAtMin, EndsAtMax;
+  /// Whether the type can represent both limits. Otherwise they are saturated.
   bool IsExact = true;
 };
 } // namespace
 
-/// The operand of \p Limit that is its constant. Only zeros come first.
+/// Returns the operand number of the constant limit. Only a zero can be the
+/// first operand.
 static unsigned getConstantOperand(const CallInst &Limit) {
   return !isa<Constant>(Limit.getArgOperand(0));
 }
@@ -80,7 +81,8 @@ static Value *getLimited(const CallInst &Limit) {
   return Limit.getArgOperand(!getConstantOperand(Limit));
 }
 
-/// The call of \p Id by which \p V stays above or below a constant limit.
+/// Returns \p V if it is a call of \p Id, a minimum or maximum, with a constant
+/// \p Limit.
 static const CallInst *matchLimit(const Value *V, unsigned Id,
                                   const APFloat *&Limit) {
   const auto *Call = dyn_cast<CallInst>(V);
@@ -100,76 +102,75 @@ static Clamp matchClamp(const Value *V) {
   return C;
 }
 
-Range::Range(const Clamp &Numbers, unsigned Width, bool IsSigned)
-    : First(Width, !IsSigned), Last(Width, !IsSigned) {
+Range::Range(const Clamp &Limits, unsigned Width, bool IsSigned)
+    : Min(Width, !IsSigned), Max(Width, !IsSigned) {
   const APSInt Smallest = APSInt::getMinValue(Width, !IsSigned),
                Largest = APSInt::getMaxValue(Width, !IsSigned);
   const auto Convert = [&](const APFloat &Limit, APSInt &Result) {
-    bool IsWhole;
-    if (Limit.convertToInteger(Result, APFloat::rmTowardZero, &IsWhole) !=
+    bool IsInteger;
+    if (Limit.convertToInteger(Result, APFloat::rmTowardZero, &IsInteger) !=
         APFloat::opInvalidOp)
       return;
     Result = Limit.isNegative() ? Smallest : Largest;
     IsExact = false;
   };
-  Convert(*Numbers.Low, First);
-  Convert(*Numbers.High, Last);
-  HasFirst = First == Smallest;
-  HasLast = Last == Largest;
+  Convert(*Limits.Low, Min);
+  Convert(*Limits.High, Max);
+  StartsAtMin = Min == Smallest;
+  EndsAtMax = Max == Largest;
 }
 
-/// Whether \p I may make 0 of a NaN, as a conversion alone does, and not what
-/// \p Inner, the first limit, makes of it.
+/// Whether \p I may convert a NaN to 0, as it does without clamping. \p Inner,
+/// the first limit, returns a number for it.
 static bool canConvertNaN(const CastInst &I, const CallInst &Inner) {
   const APFloat &Limit =
       cast<ConstantFP>(Inner.getArgOperand(getConstantOperand(Inner)))
           ->getValue();
-  APSInt Whole(I.getType()->getIntegerBitWidth(), isa<FPToUIInst>(I));
-  bool IsWhole;
-  // Numbers outside of the integers may become any.
+  APSInt Result(I.getType()->getIntegerBitWidth(), isa<FPToUIInst>(I));
+  bool IsInteger;
+  // Values outside of the integer type have an undefined result.
   return Limit.isZero() ||
-         Limit.convertToInteger(Whole, APFloat::rmTowardZero, &IsWhole) ==
+         Limit.convertToInteger(Result, APFloat::rmTowardZero, &IsInteger) ==
              APFloat::opInvalidOp ||
          KGPU::ignoresNaN(Inner.getFastMathFlags()) ||
          isKnownNeverNaN(getLimited(Inner), nullptr);
 }
 
-/// A conversion itself can stop at the ends of the integers.
-static Value *joinLimits(IRBuilderBase &B, const CastInst &I) {
-  const Clamp Numbers = matchClamp(I.getOperand(0));
+/// Folds limits into a saturating conversion if they are those of an integer
+/// type. Others are applied to the integer.
+static Value *foldClamp(IRBuilderBase &B, const CastInst &I) {
+  const Clamp Limits = matchClamp(I.getOperand(0));
   unsigned Width = std::max(I.getType()->getIntegerBitWidth(), 16u);
-  if (!Numbers.Inner || Width > 32 || !canConvertNaN(I, *Numbers.Inner) ||
-      !(*Numbers.Low <= *Numbers.High))
+  if (!Limits.Inner || Width > 32 || !canConvertNaN(I, *Limits.Inner) ||
+      !(*Limits.Low <= *Limits.High))
     return nullptr;
-  const bool IsSigned = isa<FPToSIInst>(I) && !Numbers.Low->isZero();
-  Range Integers(Numbers, 16, IsSigned);
-  if (Integers.IsExact && Integers.isWhole())
+  const bool IsSigned = isa<FPToSIInst>(I) && !Limits.Low->isZero();
+  Range Integers(Limits, 16, IsSigned);
+  if (Integers.IsExact && Integers.coversType())
     Width = 16;
   else
-    Integers = Range(Numbers, Width, IsSigned);
-  if (!Integers.HasFirst && !Integers.HasLast)
+    Integers = Range(Limits, Width, IsSigned);
+  if (!Integers.StartsAtMin && !Integers.EndsAtMax)
     return nullptr;
-  Value *Whole = convert(B, getLimited(*Numbers.Inner), Width, IsSigned,
-                         /*Saturates=*/true, RoundTowardZero);
+  Value *Result = convert(B, getLimited(*Limits.Inner), Width, IsSigned,
+                          /*Saturates=*/true, RoundTowardZero);
   const auto Limit = [&](unsigned Id, const APSInt &Number) {
-    Whole = call(B, Id, Whole->getType(), {Whole, B.getInt(Number)});
+    Result = call(B, Id, Result->getType(), {Result, B.getInt(Number)});
   };
-  if (!Integers.HasFirst)
-    Limit(IsSigned ? Intrinsic::kgpu_imax : Intrinsic::kgpu_umax,
-          Integers.First);
-  if (!Integers.HasLast)
-    Limit(IsSigned ? Intrinsic::kgpu_imin : Intrinsic::kgpu_umin,
-          Integers.Last);
-  return B.CreateIntCast(Whole, I.getType(), IsSigned);
+  if (!Integers.StartsAtMin)
+    Limit(IsSigned ? Intrinsic::kgpu_imax : Intrinsic::kgpu_umax, Integers.Min);
+  if (!Integers.EndsAtMax)
+    Limit(IsSigned ? Intrinsic::kgpu_imin : Intrinsic::kgpu_umin, Integers.Max);
+  return B.CreateIntCast(Result, I.getType(), IsSigned);
 }
 
 Value *KGPU::foldIntoConversion(IRBuilderBase &B, const CastInst &I) {
-  const auto *Whole = dyn_cast<CallInst>(I.getOperand(0));
+  const auto *Rounded = dyn_cast<CallInst>(I.getOperand(0));
   const KGPURounding Rounding =
-      Whole ? getRounding(getIntrinsicID(*Whole)) : RoundTowardZero;
+      Rounded ? getRounding(getIntrinsicID(*Rounded)) : RoundTowardZero;
   const unsigned Width = I.getType()->getIntegerBitWidth();
   if (Rounding == RoundTowardZero || (Width != 16 && Width != 32))
-    return joinLimits(B, I);
-  return convert(B, Whole->getArgOperand(0), Width, isa<FPToSIInst>(I),
+    return foldClamp(B, I);
+  return convert(B, Rounded->getArgOperand(0), Width, isa<FPToSIInst>(I),
                  /*Saturates=*/false, Rounding);
 }

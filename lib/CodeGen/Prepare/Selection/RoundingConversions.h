@@ -1,7 +1,11 @@
-//===- RoundingConversions.h - Floating-point numbers become integers -----===//
+//===- RoundingConversions.h - Fold rounding into conversions ---*- C++ -*-===//
 //
-// The GPU's conversions can round and stay within the integers by themselves.
-// Programs write both as operations of their own in front of a conversion.
+// The GPU's conversions from float to integer can round and saturate. Programs
+// do both in separate operations before the conversion, which these functions
+// fold:
+//
+//   (int)floor(x)                           =>  conversion that rounds down
+//   (short)clamp(x, -32768.0f, 32767.0f)    =>  conversion that saturates
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,11 +17,11 @@
 namespace llvm {
 namespace KGPU {
 
-/// Whether an operation may take a NaN for any number.
+/// Whether the result of an operation doesn't matter if an operand is a NaN.
 bool ignoresNaN(FastMathFlags Flags);
 
-/// One conversion for \p I and what stands in front of it; null where they are
-/// more than that.
+/// Returns the replacement for \p I and the rounding or clamping before it, or
+/// null if there is none to fold.
 Value *foldIntoConversion(IRBuilderBase &B, const CastInst &I);
 
 } // namespace KGPU

@@ -1,8 +1,9 @@
-//===- UnsignedOffsets.cpp - Accesses behind their pointer ----------------===//
+//===- UnsignedOffsets.cpp - Find accesses with unsigned offsets ----------===//
 //
-// A pointer argument may lead into the middle of a buffer, and then a kernel
-// may also access what lies in front. In 64 bits a distance without a sign
-// costs less, so this pass looks for those that have none.
+// Marks the accesses of a kernel whose offset from a pointer argument is never
+// negative. An argument may point into the middle of a buffer, so that negative
+// offsets are valid, too. With 64-bit pointers, unsigned offsets are cheaper
+// (IndexedAccesses.cpp).
 //
 // Without this, real programs with 64-bit pointers take 0.5 % longer, and
 // single kernels a quarter.
@@ -39,25 +40,25 @@ public:
 
 char UnsignedOffsets::ID;
 INITIALIZE_PASS(UnsignedOffsets, "kgpu-unsigned-offsets",
-                "Accesses behind their pointer", false, false)
+                "Find accesses with unsigned offsets", false, false)
 
 FunctionPass *llvm::createUnsignedOffsetsPass() { return new UnsignedOffsets; }
 
-/// Whether the indexes make up for a negative constant and have no sign.
-static bool leadsForward(const BufferDistance &Distance,
-                         const BasicBlock &Block, const DataLayout &DL,
-                         const DominatorTree &DT) {
-  int64_t Missing = std::max<int64_t>(-Distance.Constant, 0);
-  for (const auto &[Index, Size] : Distance.Steps) {
-    const auto IsAtLeast = [&, V = Index](int64_t Least) {
-      return KGPU::isIndexAtLeast(*V, Least, DL, Block, DT);
+/// Whether \p Offset can't be negative in \p Block: no index is, and one of
+/// them is large enough to make up for a negative constant.
+static bool isNonNegative(const BufferDistance &Offset, const BasicBlock &Block,
+                          const DataLayout &DL, const DominatorTree &DT) {
+  int64_t Missing = std::max<int64_t>(-Offset.Constant, 0);
+  for (const auto &[Index, Size] : Offset.Steps) {
+    const auto IsAtLeast = [&, V = Index](int64_t Min) {
+      return KGPU::isIndexAtLeast(*V, Min, DL, Block, DT);
     };
     if (!Size.isStrictlyPositive())
       return false;
-    const uint64_t Least = divideCeil(Missing, Size.getZExtValue());
-    if (IsAtLeast(Least))
+    const uint64_t Min = divideCeil(Missing, Size.getZExtValue());
+    if (IsAtLeast(Min))
       Missing = 0;
-    else if (!Least || !IsAtLeast(0))
+    else if (!Min || !IsAtLeast(0))
       return false;
   }
   return !Missing;
@@ -67,17 +68,17 @@ bool UnsignedOffsets::runOnFunction(Function &F) {
   const DataLayout &DL = F.getParent()->getDataLayout();
   if (!KGPU::isOpenclKernelFunction(F))
     return false;
-  // Programs may promise that none has a sign.
+  // An option of the program guarantees that no offset is negative.
   const bool IsPromised =
       F.getParent()->getNamedMetadata(KGPU::Mark::NonNegativeOffsets);
   const auto &DT = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
   bool Changed = false;
   for (Instruction &I : instructions(F)) {
     Value *Pointer = KGPU::getAccessedPointer(I);
-    const auto Distance =
+    const auto Offset =
         Pointer ? BufferDistance::of(*Pointer, DL) : Optional<BufferDistance>();
-    if (!Distance || !isa<Argument>(Distance->Base) ||
-        !(IsPromised || leadsForward(*Distance, *I.getParent(), DL, DT)))
+    if (!Offset || !isa<Argument>(Offset->Base) ||
+        !(IsPromised || isNonNegative(*Offset, *I.getParent(), DL, DT)))
       continue;
     I.setMetadata(KGPU::Mark::LeadsForward, MDNode::get(F.getContext(), {}));
     Changed = true;
