@@ -107,7 +107,7 @@ public:
         Changed |= sinkToUsers(I, DL);
     for (BasicBlock &Block : F) {
       Changed |= KGPU::compareBeforeStep(Block, Loops);
-      Changed |= KGPU::shareCounters(Block);
+      Changed |= KGPU::coalesceCounters(Block);
       Changed |= KGPU::reassociateAdds(Block);
       Changed |= KGPU::balanceChains(Block);
     }

@@ -1,8 +1,9 @@
-//===- CounterCoalescing.cpp - One register for a loop's counter ----------===//
+//===- CounterCoalescing.cpp - Avoid copies of induction variables --------===//
 //
-// What follows a loop may read a counter as it was before the last step. Then
-// the counter and the sum need a register each, and a copy in every iteration.
-// Going back by a step behind the loop costs one instruction.
+// An induction variable may be used after its loop with the value before the
+// last increment. Then the values before and after the increment need a
+// register each, and a copy in every iteration. Subtracting the increment after
+// the loop costs one instruction:
 //
 //   loop:                            loop:
 //     %i = phi [ 0 ], [ %next ]        %i = phi [ 0 ], [ %next ]
@@ -24,7 +25,8 @@
 using namespace llvm;
 using namespace llvm::PatternMatch;
 
-/// The block behind a loop of one block, if nothing else leads there.
+/// If \p Loop is a loop of one block, returns its exit block, unless that has
+/// other predecessors. Otherwise returns null.
 static BasicBlock *getExit(BasicBlock &Loop) {
   const auto *Branch = dyn_cast<BranchInst>(Loop.getTerminator());
   if (!Branch || !Branch->isConditional())
@@ -34,38 +36,39 @@ static BasicBlock *getExit(BasicBlock &Loop) {
   return Exit && Exit->getSinglePredecessor() == &Loop ? Exit : nullptr;
 }
 
-static bool shareCounter(PHINode &Counter, BasicBlock &Exit) {
+static bool coalesceCounter(PHINode &Counter, BasicBlock &Exit) {
   BasicBlock &Loop = *Counter.getParent();
   auto *Step =
       dyn_cast<BinaryOperator>(Counter.getIncomingValueForBlock(&Loop));
-  ConstantInt *Distance;
+  ConstantInt *Increment;
   if (!Step || Step->getParent() != &Loop ||
-      !match(Step, m_Add(m_Specific(&Counter), m_ConstantInt(Distance))))
+      !match(Step, m_Add(m_Specific(&Counter), m_ConstantInt(Increment))))
     return false;
-  const auto IsBehind = [&](const Use &U) {
+  const auto IsOutside = [&](const Use &U) {
     return cast<Instruction>(U.getUser())->getParent() != &Loop;
   };
-  if (none_of(Counter.uses(), IsBehind))
+  if (none_of(Counter.uses(), IsOutside))
     return false;
-  // Readers in the loop come before the step.
+  // Uses after the increment need a copy in any case.
   for (const Instruction *I = Step; I != Loop.getTerminator();
        I = I->getNextNode())
     if (I != Step && is_contained(I->operands(), &Counter))
       return false;
   Value *Last = BinaryOperator::CreateAdd(
-      Step, ConstantInt::get(Step->getType(), -Distance->getValue()),
+      Step, ConstantInt::get(Step->getType(), -Increment->getValue()),
       Counter.getName(), &*Exit.getFirstInsertionPt());
-  Counter.replaceUsesWithIf(Last, IsBehind);
+  Counter.replaceUsesWithIf(Last, IsOutside);
   return true;
 }
 
-bool KGPU::shareCounters(BasicBlock &Loop) {
+bool KGPU::coalesceCounters(BasicBlock &Loop) {
   BasicBlock *Exit = getExit(Loop);
   if (!Exit)
     return false;
-  // PHIs of a single value read it at the end of the loop, not behind it.
+  // A PHI node with a single incoming value uses it at the end of the loop,
+  // where the new value isn't available.
   bool Changed = FoldSingleEntryPHINodes(Exit);
   for (PHINode &Counter : Loop.phis())
-    Changed |= shareCounter(Counter, *Exit);
+    Changed |= coalesceCounter(Counter, *Exit);
   return Changed;
 }

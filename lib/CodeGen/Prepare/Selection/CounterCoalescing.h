@@ -1,4 +1,4 @@
-//===- CounterCoalescing.h - One register for a loop's counter --*- C++ -*-===//
+//===- CounterCoalescing.h - Avoid copies of induction variables ----------===//
 
 #ifndef KCLC_CODEGEN_PREPARE_SELECTION_COUNTERCOALESCING_H
 #define KCLC_CODEGEN_PREPARE_SELECTION_COUNTERCOALESCING_H
@@ -8,9 +8,9 @@ class BasicBlock;
 
 namespace KGPU {
 
-/// Lets each counter of \p Loop, if it is a loop of one block, take a step in
-/// place.
-bool shareCounters(BasicBlock &Loop);
+/// If \p Loop is a loop of one block, replaces the uses of induction variables
+/// after it, so that the increment can write to the same register.
+bool coalesceCounters(BasicBlock &Loop);
 
 } // namespace KGPU
 } // namespace llvm
