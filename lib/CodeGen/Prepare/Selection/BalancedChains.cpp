@@ -1,7 +1,7 @@
 //===- BalancedChains.cpp - Balance chains (tree height reduction) --------===//
 //
-// Each operation of a chain waits four cycles for the one before. Balanced
-// trees have a shorter critical path:
+// Balances chains of associative operations, since each of them waits four
+// cycles for the one before:
 //
 //   ((s + a) + b) + c   =>   (s + a) + (b + c)
 //

@@ -1,7 +1,8 @@
 //===- BitFields.cpp - Fold shifts into the extraction of bit fields ------===//
 //
-// The index of a table is often a bit field, which is then multiplied by the
-// size of an element. One shift to the right place is enough:
+// Merges a left shift with the right shift that extracts a bit field. The index
+// of a table is often a bit field, and then multiplied by the size of an
+// element:
 //
 //   ((x >> 8) & 15) << 2   =>   (x >> 6) & 60
 //

@@ -1,9 +1,9 @@
 //===- CounterCoalescing.cpp - Avoid copies of induction variables --------===//
 //
-// An induction variable may be used after its loop with the value before the
-// last increment. Then the values before and after the increment need a
-// register each, and a copy in every iteration. Subtracting the increment after
-// the loop costs one instruction:
+// Subtracts the increment from an induction variable after its loop, for uses
+// of the value before the last increment. These uses would keep the old value
+// alive, so that old and new value need a register each, and a copy in every
+// iteration.
 //
 //   loop:                            loop:
 //     %i = phi [ 0 ], [ %next ]        %i = phi [ 0 ], [ %next ]

@@ -1,9 +1,9 @@
 //===- PreStepCompares.cpp - Compare before increment (critical path) -----===//
 //
-// Loops end with "i += k; if (i < n)": the comparison waits for the addition,
-// and the branch for the comparison, when all other work of a short loop is
-// done. The value before the increment is available from the start of the
-// iteration:
+// Compares an induction variable with its limit before the increment, not after
+// it. Loops end with "i += k; if (i < n)": the comparison waits for the
+// addition, and the branch for the comparison, when all other work of a short
+// loop is done. The old value is available from the start of the iteration:
 //
 //   %next = add i32 %i, 1             %done = icmp eq i32 %i, 99
 //   %done = icmp eq i32 %next, 100    %next = add i32 %i, 1

@@ -6,7 +6,7 @@
 // (IndexedAccesses.cpp).
 //
 // Without this, real programs with 64-bit pointers take 0.5 % longer, and
-// single kernels a quarter.
+// single kernels 25 %.
 //
 //===----------------------------------------------------------------------===//
 

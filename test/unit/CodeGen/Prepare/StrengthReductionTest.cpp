@@ -1,4 +1,4 @@
-//===- StrengthReductionTest.cpp - Cheaper instructions are right ---------===//
+//===- StrengthReductionTest.cpp - Results after strength reduction -----===//
 
 #include "CodeGen/Prepare/PreparePasses.h"
 #include "InterpretedIR.h"
@@ -7,7 +7,7 @@
 
 using namespace llvm;
 
-/// Values around the ends of all ranges, and random ones.
+/// Boundary values of all integer ranges, and random ones.
 static std::vector<uint64_t> makeValues() {
   std::vector<uint64_t> Values = {0, 1, 2, 3, 7, 100, 640, 641};
   for (unsigned Bits : {8, 15, 16, 23, 24, 31, 32, 48, 63})
@@ -21,8 +21,9 @@ static std::vector<uint64_t> makeValues() {
   return Values;
 }
 
-/// \p Body computes %r of %a, both \p Bits wide, without the instruction
-/// \p Replaced in the end.
+/// Compares the results of \p Body before and after the pass, which has to
+/// replace instructions with the opcode \p Replaced. \p Body computes %r from
+/// %a, both of \p Bits bits.
 static void compare(unsigned Bits, const std::string &Body, unsigned Replaced) {
   const std::string Ty = "i" + std::to_string(Bits);
   const std::string Text =

@@ -1,7 +1,6 @@
-//===- EmulateWideIntegersTest.cpp - Pairs of words compute as 64 bits do -===//
+//===- EmulateWideIntegersTest.cpp - Results of expanded integers -------===//
 //
-// Each function runs in LLVM's interpreter as it is written and as the pass
-// leaves it.
+// Executes each function in LLVM's interpreter, before and after the pass.
 //
 //===----------------------------------------------------------------------===//
 
@@ -28,7 +27,7 @@ public:
   }
 };
 
-/// Values where carries, signs and widths change, and random ones.
+/// Values with carries, sign changes and other boundaries, and random ones.
 std::vector<uint64_t> makeOperands() {
   std::vector<uint64_t> Values = {0,           1,          31,
                                   32,          33,         63,
@@ -54,7 +53,7 @@ void compare(const std::string &Text) {
 } // namespace
 
 TEST(EmulateWideIntegers, Operations) {
-  // Each computes %r from %x and %y; %n is a shift amount, %d no zero.
+  // Each computes %r from %x and %y. %n is a shift amount, %d isn't 0.
   const char *const Bodies[] = {
       "%r = add i64 %x, %y",
       "%r = sub i64 %x, %y",
@@ -158,8 +157,9 @@ TEST(EmulateWideIntegers, ControlFlow) {
     })");
 }
 
-// The interpreter converts by the host's rules, which say nothing about values
-// that do not fit: those are compared with what OpenCL programs may expect.
+// The interpreter converts like the host, where the results for values outside
+// of the integer type are undefined. These are compared with constants that
+// OpenCL programs may expect.
 TEST(EmulateWideIntegers, FloatingPoint) {
   const auto Convert = [](const std::string &Operation) {
     return "define i64 @f(i64 %x, i64 %y) {\n" + Operation + "\nret i64 %r\n}";
