@@ -205,8 +205,8 @@ static Optional<Elements> getElements(Type *T, const DataLayout &DL) {
 }
 
 /// Returns None for volatile and atomic accesses, for data in constant
-/// registers, and for loads by the scalar unit, which needs an address in one
-/// register.
+/// registers, and for loads by the scalar unit, which has no such addressing
+/// mode.
 Optional<Access> Access::of(Instruction &I, const KGPUTargetMachine &TM,
                             const DataLayout &DL) {
   Type *T;
