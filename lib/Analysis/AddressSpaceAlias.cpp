@@ -33,7 +33,7 @@ public:
   bool pointsToConstantMemory(const MemoryLocation &Location,
                               AAQueryInfo &Query, bool OrLocal) {
     return (getSpace(Location) == CONSTANT_ADDR_SPACE && !WritesConstants) ||
-           KGPU::isPassedStructure(*Location.Ptr) ||
+           KGPU::isByValStructure(*Location.Ptr) ||
            AAResultBase::pointsToConstantMemory(Location, Query, OrLocal);
   }
 

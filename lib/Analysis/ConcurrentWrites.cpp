@@ -30,7 +30,7 @@ bool KGPU::isShared(const Value &Pointer) {
   return !isa<AllocaInst>(Object) && !isOnlyRead(*Object);
 }
 
-ModRefInfo KGPU::getEffectOfOthers(const Instruction &I) {
+ModRefInfo KGPU::getConcurrentModRef(const Instruction &I) {
   const auto *Call = dyn_cast<CallBase>(&I);
   if (!Call || isa<MemIntrinsic>(I))
     return I.isAtomic() || I.isVolatile() ? ModRefInfo::ModRef

@@ -32,7 +32,7 @@ bool isShared(const Value &Pointer);
 /// How other work-items may access shared memory before \p I completes. Mod:
 /// their stores become visible here. Ref: they may load what this work-item has
 /// stored before.
-ModRefInfo getEffectOfOthers(const Instruction &I);
+ModRefInfo getConcurrentModRef(const Instruction &I);
 
 } // namespace KGPU
 } // namespace llvm

@@ -9,7 +9,7 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-SetVector<Instruction *> KGPU::findDispatchValues(Function &Kernel) {
+SetVector<Instruction *> KGPU::findDispatchUniformValues(Function &Kernel) {
   SetVector<Instruction *> Found;
   for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&Kernel))
     for (Instruction &I : *Block)

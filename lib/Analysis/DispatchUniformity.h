@@ -20,7 +20,7 @@ namespace KGPU {
 /// The instructions of \p Kernel with the same result in all work-items of a
 /// dispatch, operands first. PHI nodes are never included, since their value
 /// depends on the path, too.
-SetVector<Instruction *> findDispatchValues(Function &Kernel);
+SetVector<Instruction *> findDispatchUniformValues(Function &Kernel);
 
 } // namespace KGPU
 } // namespace llvm

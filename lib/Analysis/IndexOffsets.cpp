@@ -10,7 +10,7 @@ using namespace llvm;
 using namespace llvm::PatternMatch;
 using KGPU::IndexOffset;
 
-bool KGPU::isSum(const Value &V, const DataLayout &DL) {
+bool KGPU::isAddLike(const Value &V, const DataLayout &DL) {
   const Value *X, *Y;
   return match(&V, m_Add(m_Value(), m_Value())) ||
          (match(&V, m_Or(m_Value(X), m_Value(Y))) &&
@@ -41,7 +41,7 @@ IndexOffset IndexOffset::of(Value &Index, const DataLayout &DL) {
       Result.Variable = cast<CastInst>(V)->getOperand(0);
     } else if ((match(V, m_c_Add(m_Value(X), m_APInt(C))) ||
                 match(V, m_Or(m_Value(X), m_APInt(C)))) &&
-               C->isSignedIntN(32) && isSum(*V, DL) &&
+               C->isSignedIntN(32) && isAddLike(*V, DL) &&
                (!Result.Extension ||
                 canExtendOperands(cast<Operator>(*V), *C, *Result.Extension,
                                   DL))) {
@@ -59,7 +59,7 @@ static int getSign(const Value &V, const DataLayout &DL, unsigned Depth) {
   constexpr unsigned MaxDepth = 6;
   if (Depth > MaxDepth)
     return 0;
-  return match(&V, m_Sub(m_Value(), m_Value())) ? -1 : KGPU::isSum(V, DL);
+  return match(&V, m_Sub(m_Value(), m_Value())) ? -1 : KGPU::isAddLike(V, DL);
 }
 
 uint64_t KGPU::addConstants(const Value &Sum, const DataLayout &DL,

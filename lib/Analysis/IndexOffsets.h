@@ -21,7 +21,7 @@ class IRBuilderBase;
 namespace KGPU {
 
 /// Whether \p V is an add, or an `or` of operands without common bits.
-bool isSum(const Value &V, const DataLayout &DL);
+bool isAddLike(const Value &V, const DataLayout &DL);
 
 /// An index as Constant plus a variable, which Extension widens if present.
 struct IndexOffset {

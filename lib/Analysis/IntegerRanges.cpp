@@ -8,8 +8,8 @@
 using namespace llvm;
 
 Optional<ConstantRange>
-KGPU::getLimitedRange(const CallInst &Call,
-                      function_ref<ConstantRange(Value &)> GetRange) {
+KGPU::getMinMaxRange(const CallInst &Call,
+                     function_ref<ConstantRange(Value &)> GetRange) {
   const auto Operand = [&](unsigned N) {
     return GetRange(*Call.getArgOperand(N));
   };
@@ -36,7 +36,7 @@ static ConstantRange getRange(const Value &V, unsigned Depth) {
   if (Depth == MaxAnalysisRecursionDepth)
     return ConstantRange::getFull(Width);
   if (const auto *Call = dyn_cast<CallInst>(&V))
-    if (const auto Limited = KGPU::getLimitedRange(*Call, [&](Value &Operand) {
+    if (const auto Limited = KGPU::getMinMaxRange(*Call, [&](Value &Operand) {
           return getRange(Operand, Depth + 1);
         }))
       return *Limited;

@@ -23,8 +23,8 @@ ConstantRange getIntegerRange(const Value &V);
 /// The range of \p Call if it is a minimum or maximum, and None otherwise. \p
 /// GetRange returns the ranges of its operands.
 Optional<ConstantRange>
-getLimitedRange(const CallInst &Call,
-                function_ref<ConstantRange(Value &)> GetRange);
+getMinMaxRange(const CallInst &Call,
+               function_ref<ConstantRange(Value &)> GetRange);
 
 } // namespace KGPU
 } // namespace llvm

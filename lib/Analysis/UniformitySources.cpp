@@ -119,7 +119,7 @@ static const Value *getLoadAddress(const Instruction &I) {
 static bool isConstantMemory(const Value &Pointer, const Module &M) {
   const unsigned Space = Pointer.getType()->getPointerAddressSpace();
   return Space == CONSTANT_ADDR_SPACE || Space == CONSTANT_FILE_ADDR_SPACE ||
-         isPassedStructure(Pointer) || isConstantSpace(M, Space);
+         isByValStructure(Pointer) || isConstantSpace(M, Space);
 }
 
 /// Whether \p Pointer is a constant address in local memory. The lanes of a

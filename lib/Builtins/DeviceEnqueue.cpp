@@ -239,7 +239,7 @@ Function &DeviceEnqueue::createKernel(Function &Wrapper, StructType &Block,
   for (unsigned I = 0; I != Captures.size(); ++I) {
     Argument *A = Kernel->getArg(I);
     if (Captures[I].IsSlot) {
-      setHandedSlot(*Kernel->getArg(I - 1), *A);
+      setForwardedSlot(*Kernel->getArg(I - 1), *A);
       continue;
     }
     const unsigned Member = Captures[I].Member;

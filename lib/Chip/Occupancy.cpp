@@ -31,14 +31,14 @@ unsigned KGPU::getNumWaves(unsigned Footprint, WaveSizeMode Mode) {
                   Max);
 }
 
-unsigned KGPU::getMostQuads(unsigned Waves) {
+unsigned KGPU::getMaxQuadsForWaves(unsigned Waves) {
   unsigned Quads = MaxQuads;
   while (Quads && getNumWaves(Quads, Wavesize_Single) < Waves)
     --Quads;
   return Quads;
 }
 
-unsigned KGPU::getRegisterRoom(WaveSizeMode Mode) {
+unsigned KGPU::getMaxFootprint(WaveSizeMode Mode) {
   return std::min(value(KV_MAX_GPR_FOOTPRINT) /
                       (Mode == Wavesize_Double ? 2 : 1),
                   MaxQuads);
@@ -71,7 +71,7 @@ unsigned KGPU::getGPRLimitInWaves(unsigned Threads, WaveSizeMode Mode) {
   return std::min(divide(getProcessorRegisters(), Fibers * Waves), MaxQuads);
 }
 
-unsigned KGPU::getGPRLimitInTurns(WaveSizeMode Mode) {
+unsigned KGPU::getGPRLimitWithReuse(WaveSizeMode Mode) {
   // A few resident waves per processor are enough.
   const unsigned Waves = value(KV_SHADER_PROCESSORS) < 2 ? 4 : 2;
   return std::min(
@@ -83,7 +83,8 @@ unsigned KGPU::getThreadGPRLimit(unsigned Threads, bool AllowReuse) {
   const bool FitsInSingle =
       Threads <= value(KV_WAVE_SLOTS) * getNumFibersInWave(Wavesize_Single);
   if (AllowReuse && workGroupSizeMayNeedReuseGPR(Threads))
-    return getGPRLimitInTurns(FitsInSingle ? Wavesize_Single : Wavesize_Double);
+    return getGPRLimitWithReuse(FitsInSingle ? Wavesize_Single
+                                             : Wavesize_Double);
   const unsigned Limit = getGPRLimitInWaves(Threads, Wavesize_Double);
   return FitsInSingle
              ? std::max(Limit, getGPRLimitInWaves(Threads, Wavesize_Single))
@@ -96,9 +97,9 @@ WaveSizeMode KGPU::getWaveSizeFromHWRules(LLVM_Shader_Type Shader,
                                           bool HasBarrier, bool ReusesGPRs) {
   if (Shader != Shader_Kernel && Shader != Shader_Pixel)
     return Wavesize_Single;
-  if (getRegisterRoom(Wavesize_Double) < Footprint)
+  if (getMaxFootprint(Wavesize_Double) < Footprint)
     return Wavesize_Single;
-  if (ReusesGPRs && getGPRLimitInTurns(Wavesize_Double) < Footprint)
+  if (ReusesGPRs && getGPRLimitWithReuse(Wavesize_Double) < Footprint)
     return Wavesize_Single;
   if (!HasBarrier)
     return Wavesize_Unknown;

@@ -34,9 +34,9 @@ unsigned getNumFibersInWave(WaveSizeMode Mode);
 /// registers.
 unsigned getNumWaves(unsigned Footprint, WaveSizeMode Mode);
 /// Returns the largest footprint with which \p Waves single waves are resident.
-unsigned getMostQuads(unsigned Waves);
+unsigned getMaxQuadsForWaves(unsigned Waves);
 /// Returns the largest footprint that a wave of size \p Mode can have.
-unsigned getRegisterRoom(WaveSizeMode Mode);
+unsigned getMaxFootprint(WaveSizeMode Mode);
 /// Returns the number of full registers per lane of a double wave.
 unsigned getNumScalarGPRsInHalfMode();
 
@@ -50,7 +50,7 @@ unsigned getThreadGPRLimit(unsigned Threads, bool AllowReuse);
 unsigned getGPRLimitInWaves(unsigned Threads, WaveSizeMode Mode);
 /// Returns the largest footprint if the waves of a work-group time-share
 /// registers. It doesn't depend on the size of the group.
-unsigned getGPRLimitInTurns(WaveSizeMode Mode);
+unsigned getGPRLimitWithReuse(WaveSizeMode Mode);
 
 /// Returns the only wave size that the hardware allows, or Wavesize_Unknown if
 /// it allows both.

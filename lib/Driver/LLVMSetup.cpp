@@ -107,7 +107,7 @@ void llvm::giveMemoryBack() {
     return;
   sys::runRecoverable([] {
     TargetPipeline::releaseTwins();
-    releaseTwinPasses();
+    releaseDuplicatePasses();
     clang::KnownNames::releaseTwins();
   });
   sys::trimRequestHeaps();

@@ -111,7 +111,7 @@ std::string CLPrintf::getLetters(StringRef Format) {
 
 CLPrintf::Status RecordPrinter::append(StringRef Text) {
   if (Text.size() > Space)
-    return CLPrintf::NoRoom;
+    return CLPrintf::BufferTooSmall;
   Out = copy(Text, Out);
   Space -= Text.size();
   return CLPrintf::Printed;
@@ -121,7 +121,7 @@ template <typename T>
 CLPrintf::Status RecordPrinter::format(const std::string &Format, T Value) {
   const int Length = snprintf(Out, Space + 1, Format.c_str(), Value);
   if (Length < 0 || size_t(Length) > Space)
-    return CLPrintf::NoRoom;
+    return CLPrintf::BufferTooSmall;
   // Removes zeros, which "%c" can print, since they would end the text.
   char *End = std::remove(Out, Out + Length, '\0');
   Space -= End - Out;
@@ -331,7 +331,7 @@ static bool findEntries(ArrayRef<uint8_t> Metadata,
 
 int CLPrintf::Deserialization(char *Out, unsigned long Length) const {
   if (Length < 2)
-    return NoRoom;
+    return BufferTooSmall;
   // The limit of snprintf.
   size_t Space = std::min<size_t>(Length, INT_MAX) - 1;
   std::vector<ArrayRef<uint8_t>> Entries;

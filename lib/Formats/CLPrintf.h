@@ -59,14 +59,14 @@ public:
     Printed = 0,
     BadArgument = 1, ///< Also for a corrupt entry.
     BadRecord = 2,
-    NoRoom = 3,
+    BufferTooSmall = 3,
     BadConversion = 4,
     MissingArgument = 5,
   };
 
   /// Characters that a record stores of a string argument whose value isn't
   /// constant.
-  static constexpr unsigned LongestText = 256;
+  static constexpr unsigned MaxStringLength = 256;
 
   /// Returns the letters of all conversions in \p Format, up to the first
   /// invalid one.

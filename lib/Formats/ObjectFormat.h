@@ -391,7 +391,7 @@ static_assert(sizeof(KGPUSymbolRecord) == 168, "stored format");
 /// constant registers before the shader starts.
 struct KGPUObjConstBuffer {
   /// BufferIndex of the buffer in section 33.
-  static constexpr uint32_t OwnConstants = 18;
+  static constexpr uint32_t EmbeddedConstants = 18;
 
   KGPUObj::u32 Reg;
   KGPUObj::u32 FullPrecision;

@@ -18,7 +18,7 @@ Optional<ObjectSection> findSection(ArrayRef<uint8_t> Object,
                        Entry->SectOffset, Entry->EntryCount, Entry->EntrySize};
 }
 
-bool hasWholeSections(ArrayRef<uint8_t> Object) {
+bool hasCompleteSections(ArrayRef<uint8_t> Object) {
   const auto *Header = recordAt<KGPUObjHeader>(Object, 0);
   for (uint32_t I = 0; Header && I != Header->SectionCount; ++I)
     if (!findSection(Object, KGPU_SECT_TYPE(I)))
@@ -26,7 +26,7 @@ bool hasWholeSections(ArrayRef<uint8_t> Object) {
   return Header;
 }
 
-size_t getWholeSize(ArrayRef<uint8_t> Object) {
+size_t getObjectEnd(ArrayRef<uint8_t> Object) {
   const auto *Header = recordAt<KGPUObjHeader>(Object, 0);
   if (!Header)
     return Object.size();

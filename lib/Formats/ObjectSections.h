@@ -41,11 +41,11 @@ llvm::Optional<ObjectSection> findSection(llvm::ArrayRef<uint8_t> Object,
                                           KGPU_SECT_TYPE Type);
 
 /// Whether the object contains all of its sections. A truncated one doesn't.
-bool hasWholeSections(llvm::ArrayRef<uint8_t> Object);
+bool hasCompleteSections(llvm::ArrayRef<uint8_t> Object);
 
 /// Returns the end of the last section, since the buffer or file may be larger
 /// than the object. Returns the size of \p Object if it is truncated.
-size_t getWholeSize(llvm::ArrayRef<uint8_t> Object);
+size_t getObjectEnd(llvm::ArrayRef<uint8_t> Object);
 
 /// Returns the version that determines the layout of the program section.
 uint32_t getEffectiveVersion(const KGPUObjHeader &Header);

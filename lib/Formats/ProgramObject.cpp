@@ -83,7 +83,7 @@ void KGPUProgramObject::addWords(KGPU_SECT_TYPE Type,
     S.Bytes += KGPUObj::bytesOf(KGPUObj::u32(Word));
 }
 
-void KGPUProgramObject::setWhole(KGPU_SECT_TYPE Type, std::string Bytes) {
+void KGPUProgramObject::setSingleEntry(KGPU_SECT_TYPE Type, std::string Bytes) {
   const uint32_t Size = Bytes.size();
   Sections[Type] = {std::move(Bytes), 1, Size};
 }

@@ -34,7 +34,7 @@ public:
   /// Appends an entry, and makes its size that of all entries.
   void addWords(KGPU_SECT_TYPE Type, llvm::ArrayRef<uint32_t> Words);
   /// Replaces the section with a single entry.
-  void setWhole(KGPU_SECT_TYPE Type, std::string Bytes);
+  void setSingleEntry(KGPU_SECT_TYPE Type, std::string Bytes);
 
   /// Returns the header, with the hash, the section table and the data. The
   /// caller has to delete[] the result. \p Size is set to its size in bytes.

@@ -74,7 +74,7 @@ void simplifyConstraints(Sema &S, Stmt &Part);
 void replaceLocalSamplers(Sema &S, Stmt &Part);
 
 /// The maximum number of tokens in a program after macro expansion.
-constexpr unsigned MostTokens = 10000000;
+constexpr unsigned MaxTokens = 10000000;
 
 /// Installs a hook that gets every token before the parser. It reports
 /// `long long`, which OpenCL reserves for 128-bit integers, storage classes

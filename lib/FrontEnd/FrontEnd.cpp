@@ -4,7 +4,7 @@
 #include "FrontEnd/CalledBuiltins.h"
 #include "FrontEnd/Checks.h"
 #include "FrontEnd/Diagnostics/DiagnosticLog.h"
-#include "FrontEnd/Diagnostics/Places.h"
+#include "FrontEnd/Diagnostics/SourceLocations.h"
 #include "FrontEnd/HeaderFileSystem.h"
 #include "FrontEnd/Kernels/Annotations.h"
 #include "FrontEnd/Kernels/InitialValues.h"
@@ -86,7 +86,7 @@ StringRef FrontEnd::getErrors() const {
              : StringRef();
 }
 
-std::string FrontEnd::getPlace(StringRef Function) const {
+std::string FrontEnd::getLocation(StringRef Function) const {
   const Decl *D = S->Generator->GetDeclForMangledName(Function);
   return D ? getLocationText(D->getLocation(), S->Instance.getSourceManager())
            : "";

@@ -29,7 +29,7 @@ class raw_ostream;
 namespace clang {
 
 /// An option that is on, off, or left to the compiler.
-enum class Choice : uint8_t { Open, On, Off };
+enum class Tristate : uint8_t { Open, On, Off };
 
 struct FrontEndOptions {
   /// Selects 32-bit or 64-bit programs; see Chip/TargetTriple.h. The features
@@ -58,8 +58,8 @@ struct FrontEndOptions {
   bool UniformWorkGroupSize = false;
   bool NoSubgroupIFP = false; ///< No independent forward progress.
   bool RayTracingKernel = false;
-  Choice Accelerate16Bit = Choice::Open;
-  Choice LargeBuffer = Choice::Open;
+  Tristate Accelerate16Bit = Tristate::Open;
+  Tristate LargeBuffer = Tristate::Open;
 
   bool IgnoreWarnings = false;
   bool WarningsAsErrors = false;
@@ -93,7 +93,7 @@ public:
   /// Returns the source location of \p Function, a name in the module, as
   /// file:line:column; empty if the source doesn't declare it. Only valid after
   /// compile() has returned a module.
-  std::string getPlace(llvm::StringRef Function) const;
+  std::string getLocation(llvm::StringRef Function) const;
 
 private:
   const FrontEndOptions &Options;

@@ -150,7 +150,7 @@ void OpenCLAnalysis::mergeBuiltins(FunctionDecl &Declared) {
   if (!Family)
     return;
   const bool IsOverloadable = Declared.hasAttr<OverloadableAttr>();
-  if (isNameOfRoutine(Name->getName()) && !IsOverloadable)
+  if (isInternalRoutine(Name->getName()) && !IsOverloadable)
     return;
   const bool IsFirst = Redeclared.insert(Name).second;
   for (FunctionDecl *Builtin : Builtins.declare(*Name, *Family)) {

@@ -21,7 +21,7 @@ void clang::resolveRedeclaredBuiltins(OpenCLAnalysis &Analysis,
         Declared ? Analysis.findSameBuiltin(*Declared) : nullptr;
     if (!Builtin || F.getName() == Builtin->getName())
       continue;
-    if (isNameOfRoutine(F.getName())) {
+    if (isInternalRoutine(F.getName())) {
       F.addFnAttr(BuiltinNameAttribute, Builtin->getName());
       continue;
     }

@@ -16,7 +16,7 @@ constexpr llvm::StringLiteral BuiltinNameAttribute = "kgpu.builtin";
 
 /// Makes calls in the module of \p Generator use the built-in function if the
 /// program declares one with the same name and type, but doesn't define it. If
-/// isNameOfRoutine() holds, another source may define the function: it only
+/// isInternalRoutine() holds, another source may define the function: it only
 /// gets the attribute. Has to run before the parser is destroyed, since types
 /// are looked up in its scopes.
 void resolveRedeclaredBuiltins(OpenCLAnalysis &Analysis,

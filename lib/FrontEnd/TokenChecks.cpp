@@ -137,7 +137,7 @@ const char *TokenChecker::getLimitError(const Token &T) {
   constexpr unsigned MaxOperators = 50000;
   // Takes quadratic time: Clang visits all inner dimensions for each outer one.
   constexpr unsigned MaxDimensions = 1000;
-  if (++NumTokens > MostTokens)
+  if (++NumTokens > MaxTokens)
     return "the program is too large";
   updateLevels(T);
   // The parser calls this at its current recursion depth.
@@ -176,7 +176,7 @@ class ExpansionCounter : public PPCallbacks {
 public:
   void MacroExpands(const Token &, const MacroDefinition &, SourceRange,
                     const MacroArgs *) override {
-    if (++Count > MostTokens)
+    if (++Count > MaxTokens)
       llvm::sys::Exceptions::refuseProgram("The program is too large");
   }
 };

@@ -116,7 +116,7 @@ bool KGPU::hasSubgroupUniformAttr(const Argument &A) {
   return has(A, AttrSubgroupUniform);
 }
 
-bool KGPU::isPassedStructure(const Value &Pointer) {
+bool KGPU::isByValStructure(const Value &Pointer) {
   auto *A = dyn_cast<Argument>(getUnderlyingObject(&Pointer));
   return A && A->hasByValAttr() && isOpenclKernelFunction(*A->getParent());
 }

@@ -54,7 +54,7 @@ bool hasVolatileQualifierAttr(const Argument &A);
 bool hasSubgroupUniformAttr(const Argument &A);
 /// Whether \p Pointer points into a structure that a kernel gets by value. That
 /// is never written: kernels modify copies.
-bool isPassedStructure(const Value &Pointer);
+bool isByValStructure(const Value &Pointer);
 
 } // namespace KGPU
 } // namespace llvm

@@ -28,9 +28,8 @@ bool KGPU::acceptsSources(const Value &V,
   return true;
 }
 
-bool KGPU::acceptsReaders(const Value &V,
-                          function_ref<Verdict(const Use &)> Judge,
-                          unsigned Max) {
+bool KGPU::acceptsUses(const Value &V, function_ref<Verdict(const Use &)> Judge,
+                       unsigned Max) {
   Values Found;
   Found.insert(&V);
   for (unsigned N = 0; N != Found.size(); ++N)

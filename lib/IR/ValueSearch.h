@@ -35,8 +35,8 @@ bool acceptsSources(const Value &V, function_ref<Verdict(const Value &)> Judge,
 
 /// Whether \p Judge accepts all uses of \p V, and those of each user for which
 /// it returns Open.
-bool acceptsReaders(const Value &V, function_ref<Verdict(const Use &)> Judge,
-                    unsigned Max = MaxVisitedValues);
+bool acceptsUses(const Value &V, function_ref<Verdict(const Use &)> Judge,
+                 unsigned Max = MaxVisitedValues);
 
 /// Whether \p V combines two operands, which are returned in \p A and \p B.
 using Splitter = function_ref<bool(Value *V, Value *&A, Value *&B)>;

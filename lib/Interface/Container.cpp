@@ -93,7 +93,7 @@ _cl_compiler_handle *cl_compiler_handle_from_binary(const char *Buffer,
           "Not a program for this GPU and these sizes of pointers")));
     // Nobody can say whether the caller's size is right, but the object can say
     // how much of it is needed.
-    DataSize = getWholeSize(getObjectBytes({Data, uint32_t(DataSize)}));
+    DataSize = getObjectEnd(getObjectBytes({Data, uint32_t(DataSize)}));
     return makeHandle(ProgramPtr(generateExecutableFromBinary(
         Data, DataSize, Log, Target, TargetAttributes, /*Copy=*/true,
         /*PrintfMetadata=*/nullptr)));
@@ -146,5 +146,5 @@ bool cl_compiler_validate_precompiled_binary_obj_format_version(
   uint32_t Version;
   return chooseChip(Target) &&
          checkForValidKGPUOBJFile(Object, TargetAttributes, Version) &&
-         hasWholeSections(getObjectBytes(Object));
+         hasCompleteSections(getObjectBytes(Object));
 }

@@ -178,7 +178,7 @@ HandlePtr BasicCompilation::link() {
       (!IsLibrary && !Instance.resolveSymbols(M)) ||
       // Functions of different inputs may call each other, also those that an
       // input has declared with other types.
-      (Data.NumInputs != 1 && Instance.refuseRecursion(M)))
+      (Data.NumInputs != 1 && Instance.diagnoseRecursion(M)))
     return IsLibrary ? makeHandle(CL_COMPILER_HANDLE_LIBRARY,
                                   generateErrorObject(clanglib::LinkFailure,
                                                       Log.str()))

@@ -59,13 +59,13 @@ int cl_compiler_interpret_printf_buffer(void *Printed, void *Metadata,
   if (!Length)
     return CLPrintf::Printed;
   if (!Buffer)
-    return CLPrintf::NoRoom;
+    return CLPrintf::BufferTooSmall;
   *Buffer = 0;
   if (!Metadata) // of a program without printf
     return CLPrintf::Printed;
   if (!Printed)
     return CLPrintf::BadRecord;
-  int Status = CLPrintf::NoRoom;
+  int Status = CLPrintf::BufferTooSmall;
   sys::runRecoverable([&] {
     Status = CLPrintf(Metadata, Printed).Deserialization(Buffer, Length);
   });

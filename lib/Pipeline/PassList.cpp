@@ -88,7 +88,7 @@ struct CachedModulePasses : ModulePasses {
 static ReusePool<CachedModulePasses, 48> CachedPasses;
 
 void llvm::releaseKeptPasses() { CachedPasses.clear(); }
-void llvm::releaseTwinPasses() { CachedPasses.clearTwins(); }
+void llvm::releaseDuplicatePasses() { CachedPasses.clearTwins(); }
 
 bool llvm::runModulePasses(Module &M, RequestObjects &Objects,
                            function_ref<void(PassList &)> Add,

@@ -1,4 +1,4 @@
-//===- PassList.h - Build, run and cache pipelines of IR passes -----------===//
+//===- PassList.h - Build, run and cache pipelines of IR passes -*- C++ -*-===//
 //
 // To build a pass manager, which schedules the analyses that its passes
 // require, takes a sixth of a small compile. Pass managers are therefore
@@ -67,7 +67,7 @@ void releaseKeptPasses();
 
 /// Frees the duplicates of cached pass managers, which only concurrent requests
 /// need.
-void releaseTwinPasses();
+void releaseDuplicatePasses();
 
 } // namespace llvm
 

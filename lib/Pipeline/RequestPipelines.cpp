@@ -330,7 +330,7 @@ void KGPU::CodeGenIROptions::readModule(const Module &M,
   Shape = ModuleShape(M);
   if (IsKernel)
     Shape.HasLoops = Shape.HasAllocas = false;
-  Registers = getLeastRegisters(M, Options.RegisterFootprint);
+  Registers = getMinRegisterLimit(M, Options.RegisterFootprint);
 }
 
 void KGPU::CodeGenIROptions::Profile(FoldingSetNodeID &ID) const {

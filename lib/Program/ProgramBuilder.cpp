@@ -551,7 +551,7 @@ bool ProgramBuilder::build(const void *PrintfMetadata) {
     return false;
   }
   const Optional<ObjectSection> Section = findSection(Object, SECT_CL_PROGRAM);
-  if (!Section || !hasWholeSections(Object)) {
+  if (!Section || !hasCompleteSections(Object)) {
     Log += "\nCorrupt OBJ file";
     return false;
   }

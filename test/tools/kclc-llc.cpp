@@ -257,7 +257,7 @@ int main(int argc, char **argv) {
   if (!initializeTargetFeaturesOnce(Chip))
     fail("unknown chip");
   if (Selector == 2)
-    OtherInstructionSelector = createKGPUISelDag;
+    InstructionSelectorOverride = createKGPUISelDag;
   sys::installFatalErrorHandler();
   KContext Context;
   setOurGlobalContext(&Context);

@@ -112,7 +112,7 @@ bool Parser::parseRelative(Operand &O, AsmRegisterType Type) {
   if (!skipBlanks())
     return false;
   if (atEnd())
-    return fail(Open, Messages::EndBehindRelative);
+    return fail(Open, Messages::EndAfterRelative);
   if (isAlpha(Text[Position])) {
     if (!parseRegister(engage(R.IndexRegister)) || !skipBlanks() ||
         !parseOffset(R.Offset))
@@ -141,7 +141,7 @@ bool Parser::parseMemory(Operand &O, Optional<AsmRegisterType> Type) {
   if (!skipBlanks())
     return false;
   if (atEnd())
-    return fail(Open, Messages::EndBehindMemory);
+    return fail(Open, Messages::EndAfterMemory);
   TextSpan Last;
   if (!isAlpha(Text[Position])) {
     if (!parseInteger(engage(M.Offset), /*Signed=*/true))
@@ -151,7 +151,7 @@ bool Parser::parseMemory(Operand &O, Optional<AsmRegisterType> Type) {
       return false;
     Last = M.Base->Span;
     if (atEnd())
-      return fail(Last, Messages::EndBehindBase);
+      return fail(Last, Messages::EndAfterBase);
     if (startsWith('-') ? !parseOffset(M.Offset) : !parseIndex(M, Last))
       return false;
   }
@@ -175,7 +175,7 @@ bool Parser::parseIndex(MemoryAccess &M, TextSpan &Last) {
   if (!skipBlanks())
     return false;
   if (atEnd())
-    return fail(Plus, Messages::EndBehindPlus);
+    return fail(Plus, Messages::EndAfterPlus);
   if (startsWith('('))
     return parseShiftedIndex(M, Last) && skipBlanks() && parseOffset(M.Offset);
   if (isAlpha(Text[Position])) {

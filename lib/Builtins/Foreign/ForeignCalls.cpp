@@ -192,7 +192,7 @@ static const BuiltinFunction *findRoutine(Module &M, const Function &F) {
     return Known;
   // Other front ends don't add the attribute.
   const clang::BuiltinFamily *Family =
-      clang::isNameOfRoutine(F.getName())
+      clang::isInternalRoutine(F.getName())
           ? clang::findBuiltinFamily(F.getName())
           : nullptr;
   const bool Is64Bit = M.getDataLayout().getPointerSize(GLOBAL_ADDR_SPACE) == 8;

@@ -38,7 +38,7 @@ public:
 
   std::string expand();
   /// Returns the index of the statement in the template, counted as in
-  /// AssemblyPlaces.h, to which \p Offset in the expanded text belongs.
+  /// AssemblyLocations.h, to which \p Offset in the expanded text belongs.
   unsigned getPart(size_t Offset) const {
     return upper_bound(PartEnds, Offset) - PartEnds.begin();
   }
@@ -193,7 +193,7 @@ Register Expander::readWidth(Register R) {
       break;
     MCRegister Other = 0;
     if (Overlap && Width == ".full")
-      Other = KGPURegisterInfo::getFullAround(R, Overlap);
+      Other = KGPURegisterInfo::getContainingFullReg(R, Overlap);
     else if (Overlap)
       Other = KGPURegisterInfo::getLowHalf(R, Overlap);
     if (!Other)

@@ -40,7 +40,7 @@ struct KGPUEncodeContext {
 
   /// Whether general registers 0 to 31 and 32 to 47 are separate pools.
   bool hasSplitPools() const {
-    return TM.CompileOpts.ConvertToVGPRFlag && !TM.KeepsOutOfVectorPool;
+    return TM.CompileOpts.ConvertToVGPRFlag && !TM.DisableVectorPool;
   }
   bool hasSinglePool() const {
     return TM.getRegFileMode() == KGPU::RegFile_SinglePool;

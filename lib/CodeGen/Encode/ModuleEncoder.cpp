@@ -13,7 +13,7 @@
 #include "IR/KContext.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
-#include "IR/Metadata/PlacedBufferRanges.h"
+#include "IR/Metadata/PreloadedBufferRanges.h"
 #include "Passes.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/CallGraph.h"
@@ -209,7 +209,7 @@ static void setHeader(KGPUEncodeContext &Context) {
     Flags |= KGPUObjHeader::UAVSizesInElements;
   if (M.getNamedMetadata("kgpu.dummy.gs"))
     Flags |= KGPUObjHeader::DummyGeometryStage;
-  if (M.getNamedMetadata(KGPU::PlacedBufferRange::Key))
+  if (M.getNamedMetadata(KGPU::PreloadedBufferRange::Key))
     Flags |= KGPUObjHeader::ConstantBufferState;
   const Triple TT(M.getTargetTriple());
   if (isGPUTriple(TT))
@@ -221,16 +221,17 @@ static void setHeader(KGPUEncodeContext &Context) {
 void KGPUModuleEncoder::addExtras(KGPUProgramObject &Object,
                                   const KGPUSourceLines &Lines) const {
   if (!Extras.DebugInfo.empty()) {
-    Object.setWhole(SECT_DEBUG_INFO, Extras.DebugInfo);
+    Object.setSingleEntry(SECT_DEBUG_INFO, Extras.DebugInfo);
     // The section has only text, and no entries.
     Object[SECT_DEBUG_INFO].Count = 0;
   }
-  Object.setWhole(SECT_SRC_CODE_INTERLEAVE,
-                  Extras.SourceLines ? Lines.getSection() : std::string());
+  Object.setSingleEntry(SECT_SRC_CODE_INTERLEAVE, Extras.SourceLines
+                                                      ? Lines.getSection()
+                                                      : std::string());
   if (const size_t Length = Extras.PrintfMetadata.size())
-    Object.setWhole(SECT_PRINTF_METADATA,
-                    KGPUObj::bytesOf(KGPUObj::u32(Length)).str() +
-                        Extras.PrintfMetadata);
+    Object.setSingleEntry(SECT_PRINTF_METADATA,
+                          KGPUObj::bytesOf(KGPUObj::u32(Length)).str() +
+                              Extras.PrintfMetadata);
 }
 
 bool KGPUModuleEncoder::runOnModule(Module &M) {

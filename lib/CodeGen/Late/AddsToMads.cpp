@@ -24,7 +24,7 @@
 #include "CodeGen/Optimize/Arithmetic/PlainInstructions.h"
 #include "CodeGen/Schedule/InstructionOrder.h"
 #include "CodeGen/Schedule/IssueDistance.h"
-#include "CodeGen/Target/Instr/EmbeddedNumbers.h"
+#include "CodeGen/Target/Instr/ALUImmediates.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Passes.h"
 #include "llvm/ADT/SmallPtrSet.h"
@@ -87,7 +87,7 @@ void LocalIDs::enterBlock(const MachineBasicBlock &Block) {
 }
 
 void LocalIDs::stepForward(const MachineInstr &MI) {
-  if (KGPU::givesLocalId(MI))
+  if (KGPU::definesLocalIds(MI))
     for (const MachineOperand &MO : MI.defs())
       Registers.push_back(MO.getReg());
   else if (!KGPUInstrInfo::isFakeMove(MI))
@@ -155,7 +155,7 @@ static bool convertToMad(MachineInstr &MI, const LocalIDs &Local) {
     // With relative addressing, an instruction may write a register that it
     // doesn't name.
     if (!From.MI || !From.MI->definesRegister(Factor.getReg()) ||
-        !KGPU::hasShortResult(*From.MI))
+        !KGPU::hasMul24Result(*From.MI))
       return false;
   }
   MachineFunction &MF = *MI.getMF();
@@ -198,8 +198,8 @@ static bool isNextAddress(const MachineInstr &MI) {
 /// null.
 static MachineInstr *findScaledID(MachineInstr &MI, const LocalIDs &Local) {
   if (MI.getOpcode() != KGPU::ISHLri || !KGPU::isPlain(MI) ||
-      !KGPU::isEmbedded(InstrKind(KGPU::UMAD24irr),
-                        int64_t(1) << MI.getOperand(2).getImm()))
+      !KGPU::isLegalImmediate(InstrKind(KGPU::UMAD24irr),
+                              int64_t(1) << MI.getOperand(2).getImm()))
     return nullptr;
   MachineInstr *Add =
       KGPU::findWriter(MI, MI.getOperand(1).getReg(), MaxDistance).MI;
@@ -255,7 +255,7 @@ static MachineInstr *distributeShift(MachineInstr &MI, const LocalIDs &Local) {
 
 bool AddsToMads::runOnMachineFunction(MachineFunction &MF) {
   // Other chips need a register for the factor.
-  if (!KGPU::hasShortImmediates(InstrKind(KGPU::FMAD32irr)))
+  if (!KGPU::hasNarrowImmediates(InstrKind(KGPU::FMAD32irr)))
     return false;
   const KGPU::PreambleSections &Preambles =
       KGPUTargetMachine::get(MF).Preambles;

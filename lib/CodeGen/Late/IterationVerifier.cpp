@@ -13,8 +13,8 @@
 //           jump %exit
 //   next:   jump %start
 //
-// The latches are marked in IR (Mark::EndsIteration), which the machine code of
-// each block still names.
+// The latches are marked in IR (Mark::ReconvergingLatch), which the machine
+// code of each block still names.
 //
 //===----------------------------------------------------------------------===//
 
@@ -73,7 +73,7 @@ bool IterationVerifier::runOnMachineFunction(MachineFunction &MF) {
   SmallPtrSet<const MachineBasicBlock *, 8> Latches;
   for (const BasicBlock &Block : MF.getFunction()) {
     Indexes.insert({&Block, Indexes.size()});
-    if (!Block.getTerminator()->hasMetadata(KGPU::Mark::EndsIteration))
+    if (!Block.getTerminator()->hasMetadata(KGPU::Mark::ReconvergingLatch))
       continue;
     for (const BasicBlock *Header : successors(&Block)) {
       const auto Found = Indexes.find(Header);

@@ -44,7 +44,7 @@ public:
   PhiCopyHoisting() : MachineFunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<MachineLoopInfo>();
-    KGPU::keepFlowAnalyses(AU);
+    KGPU::preserveFlowAnalyses(AU);
     MachineFunctionPass::getAnalysisUsage(AU);
   }
   bool runOnMachineFunction(MachineFunction &MF) override;
@@ -69,7 +69,7 @@ static bool canHoistCopies(const MachineBasicBlock &Block,
     if (MI.isDebugInstr() || MI.getOpcode() == KGPU::JUMP)
       continue;
     if (!InstrKind(MI).is(KGPU::FMOVrr, KGPU::HFMOVrr) ||
-        !KGPU::onlyComputesForLanes(MI) || KGPU::overwritesNeeded(MI, Other))
+        !KGPU::isSpeculatableAfterRA(MI) || KGPU::clobbersLiveIn(MI, Other))
       return false;
     HasCopy = true;
   }
@@ -117,7 +117,7 @@ static bool hoistCopies(MachineBasicBlock &Block,
 }
 
 bool PhiCopyHoisting::runOnMachineFunction(MachineFunction &MF) {
-  if (!Enable || !KGPU::listsLiveRegisters(MF))
+  if (!Enable || !KGPU::hasCompleteLiveIns(MF))
     return false;
   MF.RenumberBlocks();
   const auto &Loops = getAnalysis<MachineLoopInfo>();

@@ -126,7 +126,7 @@ static bool hoistInto(MachineBasicBlock &Succ, const MachineBasicBlock &Other,
       break;
     if (MI.isDebugInstr())
       continue;
-    if (!KGPU::onlyComputesForLanes(MI) || KGPU::overwritesNeeded(MI, Other) ||
+    if (!KGPU::isSpeculatableAfterRA(MI) || KGPU::clobbersLiveIn(MI, Other) ||
         !KGPU::canSwap(*Branch, MI) || !canMoveAbove(MI, Skipped) ||
         isSoonLoaded(
             Other, MI,
@@ -147,7 +147,7 @@ static bool hoistInto(MachineBasicBlock &Succ, const MachineBasicBlock &Other,
 }
 
 bool PostRASpeculation::runOnMachineFunction(MachineFunction &MF) {
-  if (!KGPU::listsLiveRegisters(MF))
+  if (!KGPU::hasCompleteLiveIns(MF))
     return false;
   const auto &Loops = getAnalysis<MachineLoopInfo>();
   const auto &Preambles = KGPUTargetMachine::get(MF).Preambles;

@@ -105,13 +105,13 @@ static Optional<DefAndUses> findDefAndUses(MachineInstr &User, MCRegister Reg) {
   if (!Def)
     return None;
   const KGPUInstrClass Class = Info::getInstrClass(*Def);
-  const auto Written = getWritten(*Def);
+  const auto Written = getWrittenRegisters(*Def);
   if (Class < KIC_MOV || Class > KIC_EFU || !Written || Written->size() != 1 ||
       Written->front() != Reg || !Def->getOperand(0).isReg() ||
       Def->getOperand(0).getReg() != Reg)
     return None;
   DefAndUses X = {Def, Def, {&Def->getOperand(0)}};
-  while (isNeededBehind(*X.Last, Reg)) {
+  while (isLiveAfter(*X.Last, Reg)) {
     X.Last = findNextAccess(*X.Last, Reg);
     if (!X.Last || (X.Last != &User && !Info::isCombineInstruction(*X.Last)) ||
         !addOperands(*X.Last, Reg, X))
@@ -131,7 +131,7 @@ MCRegister KGPURegRenamer::findRegister(const DefAndUses &X,
     const MCRegister Reg = Start + (OldIndex + I) % Count;
     if (!(getBanks(Reg) & CommonBanks) &&
         !isAccessedBetween(*X.Def, *X.Last, Reg) && !mayAccess(*X.Last, Reg) &&
-        !isNeededBehind(*X.Last, Reg))
+        !isLiveAfter(*X.Last, Reg))
       return Reg;
   }
   return MCRegister();

@@ -49,7 +49,7 @@ bool KGPURegUsageInfoCollector::runOnMachineFunction(MachineFunction &MF) {
   const Function &F = MF.getFunction();
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   if (TM.CompileOpts.SubGroupWaves == KGPU::Wavesize_Double ||
-      KGPU::isLimitedByGroup(MF))
+      KGPU::isLimitedByWorkGroup(MF))
     updateInUse(MF, TM);
   // Inline assembly may use all registers that the calling convention allows,
   // whatever its operands are.

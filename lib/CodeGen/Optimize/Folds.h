@@ -2,7 +2,7 @@
 //
 // The head of each file has a detailed description, mostly with an example. All
 // of these return whether they changed the function. PostSchedFixups calls
-// shareEqualVectors, separatePassedInputs and markSharedHalves, and the
+// reuseVectorCopies, separatePassedInputs and markSharedHalves, and the
 // peephole optimiser calls the others.
 //
 //===----------------------------------------------------------------------===//
@@ -74,7 +74,7 @@ bool foldConstantCopies(MachineFunction &MF);
 
 /// Reuses copies into consecutive registers for several accesses. Needs SSA
 /// form.
-bool shareEqualVectors(MachineFunction &MF);
+bool reuseVectorCopies(MachineFunction &MF);
 
 /// Folds small immediates into arithmetic.
 bool foldImmediateOperands(MachineFunction &MF);

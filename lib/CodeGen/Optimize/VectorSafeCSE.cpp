@@ -255,7 +255,7 @@ static bool isBarrier(const MachineInstr &MI) {
 static bool rematerializesAfterBarriers(const MachineBasicBlock &Block) {
   const BasicBlock *Source = Block.getBasicBlock();
   const Instruction *End = Source ? Source->getTerminator() : nullptr;
-  return End && End->hasMetadata() && End->hasMetadata(Mark::ComputesAgain);
+  return End && End->hasMetadata() && End->hasMetadata(Mark::DisablesCSE);
 }
 
 bool ResultTable::run() {

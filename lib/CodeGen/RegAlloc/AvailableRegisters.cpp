@@ -55,7 +55,7 @@ ShaderLiveness::ShaderLiveness(const MachineFunction &MF) {
       if (KGPUInstrInfo::isFakeMove(MI))
         for (const MachineOperand &MO : MI.defs())
           Inputs.add(MO);
-      if (KGPUInstrInfo::isOutputNote(MI))
+      if (KGPUInstrInfo::isOutputMarker(MI))
         for (const MachineOperand &MO : MI.uses())
           if (MO.isReg())
             Outputs.add(MO);
@@ -157,9 +157,9 @@ void AvailableRegisters::setBudget(MachineFunction &MF, bool UseMinimum) {
   // DirectX shaders aim at few registers instead of letting waves take turns.
   const bool MayTakeTurns = !TM.CompileOpts.RegisterFootprint &&
                             !TM.CompileOpts.Program.isDX11() &&
-                            KGPU::getOwnRegisters(MF),
+                            KGPU::getMaxQuadsWithoutReuse(MF),
              IsShared = !Limits.SinglePool && hasSeveralFunctions(M) &&
-                        KGPU::isLimitedByGroup(MF),
+                        KGPU::isLimitedByWorkGroup(MF),
              NeedsFew = (MayTakeTurns || IsShared) && !UseMinimum &&
                         needsFewRegisters(MF, Limits.BudgetComps);
   IsScarce = Limits.BudgetComps < MaxComps && !(MayTakeTurns && NeedsFew);

@@ -42,7 +42,8 @@ bool KGPU::mayAccess(const MachineInstr &MI, MCRegister Reg,
          });
 }
 
-Optional<SmallVector<MCRegister, 4>> KGPU::getWritten(const MachineInstr &MI) {
+Optional<SmallVector<MCRegister, 4>>
+KGPU::getWrittenRegisters(const MachineInstr &MI) {
   SmallVector<MCRegister, 4> Written;
   if (MI.isDebugInstr())
     return Written;
@@ -132,7 +133,7 @@ MachineInstr *KGPU::findNextAccess(MachineInstr &MI, MCRegister Reg) {
   return Next == End ? nullptr : &*Next;
 }
 
-bool KGPU::isNeededBehind(MachineInstr &MI, MCRegister Reg) {
+bool KGPU::isLiveAfter(MachineInstr &MI, MCRegister Reg) {
   if (isReserved(*MI.getMF(), Reg))
     return true;
   if (const MachineInstr *Next = findNextAccess(MI, Reg))
@@ -155,7 +156,7 @@ bool KGPU::isPureArithmetic(const MachineInstr &MI) {
          MI.getOpcode() != MOVMSK;
 }
 
-bool KGPU::onlyComputesForLanes(const MachineInstr &MI) {
+bool KGPU::isSpeculatableAfterRA(const MachineInstr &MI) {
   return isPureArithmetic(MI) && !KGPUInstrInfo::isRelAddrInstruction(MI) &&
          all_of(MI.operands(), [](const MachineOperand &MO) {
            if (!MO.isReg() || !MO.getReg())
@@ -173,7 +174,7 @@ bool KGPU::dependsOnActiveLanes(const MachineInstr &MI) {
          KGPUInstrInfo::isAtomicInstruction(MI) || MI.getOpcode() == KILLFIBER;
 }
 
-bool KGPU::writesShared(const MachineInstr &MI) {
+bool KGPU::definesSharedRegister(const MachineInstr &MI) {
   return any_of(MI.operands(), [](const MachineOperand &MO) {
     return MO.isReg() && MO.isDef() && MO.getReg() &&
            (MO.getReg() == HW_A1 ||
@@ -182,7 +183,7 @@ bool KGPU::writesShared(const MachineInstr &MI) {
   });
 }
 
-bool KGPU::listsLiveRegisters(const MachineFunction &MF) {
+bool KGPU::hasCompleteLiveIns(const MachineFunction &MF) {
   return none_of(MF, [](const MachineBasicBlock &Block) {
     return any_of(Block, [](const MachineInstr &MI) {
       return KGPUInstrInfo::isRelAddrWriteInstr(MI);
@@ -190,8 +191,8 @@ bool KGPU::listsLiveRegisters(const MachineFunction &MF) {
   });
 }
 
-bool KGPU::overwritesNeeded(const MachineInstr &MI,
-                            const MachineBasicBlock &Path) {
+bool KGPU::clobbersLiveIn(const MachineInstr &MI,
+                          const MachineBasicBlock &Path) {
   return any_of(MI.operands(), [&](const MachineOperand &MO) {
     return MO.isReg() && MO.isDef() && MO.getReg() &&
            mayBeLiveIn(Path, MO.getReg());

@@ -27,7 +27,8 @@ bool mayAccess(const MachineInstr &MI, MCRegister Reg,
                RegisterAccess Kind = RegisterAccess::Any);
 /// The registers that \p MI may write, without those that share storage with
 /// them. Returns None if that is unknown.
-Optional<SmallVector<MCRegister, 4>> getWritten(const MachineInstr &MI);
+Optional<SmallVector<MCRegister, 4>>
+getWrittenRegisters(const MachineInstr &MI);
 /// Whether two adjacent instructions can be swapped: neither writes a register
 /// that the other one accesses, and they have no memory dependence.
 bool canSwap(const MachineInstr &A, const MachineInstr &B);
@@ -48,7 +49,7 @@ bool isAccessedBetween(const MachineInstr &First, const MachineInstr &Last,
 /// null.
 MachineInstr *findNextAccess(MachineInstr &MI, MCRegister Reg);
 /// Whether \p Reg may be live after \p MI.
-bool isNeededBehind(MachineInstr &MI, MCRegister Reg);
+bool isLiveAfter(MachineInstr &MI, MCRegister Reg);
 
 /// Whether \p MI is an arithmetic instruction or a move with one result and no
 /// side effects, which depends on nothing but its operands.
@@ -56,18 +57,18 @@ bool isPureArithmetic(const MachineInstr &MI);
 /// Whether \p MI can be speculated after register allocation: it is pure
 /// arithmetic that uses per-lane registers and constants, and only defines
 /// per-lane registers.
-bool onlyComputesForLanes(const MachineInstr &MI);
+bool isSpeculatableAfterRA(const MachineInstr &MI);
 /// Whether the effect of \p MI depends on which lanes execute it together.
 bool dependsOnActiveLanes(const MachineInstr &MI);
 /// Whether \p MI writes a register that all lanes of the wave share. Such
 /// writes on one side of a divergent branch are visible on the other side.
-bool writesShared(const MachineInstr &MI);
+bool definesSharedRegister(const MachineInstr &MI);
 /// Whether the live-in lists of \p MF are complete. They aren't if \p MF writes
 /// registers by relative addressing: that counts as a definition of the whole
 /// array, but doesn't change all of its registers.
-bool listsLiveRegisters(const MachineFunction &MF);
+bool hasCompleteLiveIns(const MachineFunction &MF);
 /// Whether \p MI defines a register that is live-in to \p Path.
-bool overwritesNeeded(const MachineInstr &MI, const MachineBasicBlock &Path);
+bool clobbersLiveIn(const MachineInstr &MI, const MachineBasicBlock &Path);
 } // namespace KGPU
 
 } // namespace llvm

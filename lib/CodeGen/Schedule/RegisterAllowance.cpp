@@ -135,13 +135,13 @@ static unsigned getAllowedQuads(unsigned Quads, bool HalvesWaves) {
   const unsigned Waves =
       std::min(getNumWaves(Quads, Wavesize_Single), EnoughWaves) /
       (HalvesWaves ? 2 : 1);
-  return std::max(Quads, getMostQuads(Waves));
+  return std::max(Quads, getMaxQuadsForWaves(Waves));
 }
 
 RegisterPressure KGPU::getAllowance(const MachineFunction &MF,
                                     RegisterPressure Current,
                                     bool HalvesWaves) {
-  if (MF.getInfo<KGPUMachineFunctionInfo>()->KeepsPressure)
+  if (MF.getInfo<KGPUMachineFunctionInfo>()->HasReducedPressure)
     return Current;
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   const unsigned Halves = (Current.Half + 1) / 2,
@@ -156,8 +156,9 @@ RegisterPressure KGPU::getAllowance(const MachineFunction &MF,
   if (Budget)
     Quads = std::min(Quads, Budget);
   const unsigned Needed = Used + MaxOverhead,
-                 Unshared =
-                     TM.CompileOpts.Program.isDX11() ? getOwnRegisters(MF) : 0;
+                 Unshared = TM.CompileOpts.Program.isDX11()
+                                ? getMaxQuadsWithoutReuse(MF)
+                                : 0;
   if (Needed <= 4 * Unshared)
     Quads = std::min(Quads, Unshared);
   const unsigned Spare = std::max(4 * Quads, Needed) - Needed;

@@ -215,7 +215,7 @@ void KGPUFastISel::initializeScratchLMBase() {
       emit(KGPU::IMOVri, Full, {ScratchBytesPerProcessor}, Mod::Default);
   Register Offset = emit(KGPU::IMUL24rr, Full, {Size, Processor}, Mod::Default);
   if (getPointerBits(GLOBAL_ADDR_SPACE) == 64)
-    buildUnsignedSum64(ScratchLMBaseReg, Record.Register, Offset);
+    buildUnsignedAdd64(ScratchLMBaseReg, Record.Register, Offset);
   else
     emit(KGPU::IADDrr, ScratchLMBaseReg, {Register(Record.Register), Offset},
          Mod::Default);

@@ -10,7 +10,7 @@
 #include "CodeGen/Select/KGPUFastISel.h"
 #include "CodeGen/Select/TreeStack.h"
 #include "IR/KernelQueries.h"
-#include "IR/Metadata/AssemblyPlaces.h"
+#include "IR/Metadata/AssemblyLocations.h"
 #include "Support/Recovery.h"
 
 using namespace llvm;
@@ -294,7 +294,7 @@ InlineAsmSelector::selectProperty(const Constraint &C, StringRef Name) {
   const Function &F = *S.FuncInfo.Fn;
   const auto *Number = dyn_cast<ConstantInt>(C.CallOperandVal);
   if (!Number)
-    KGPU::reportInAssembly(Call.getContext(), KGPU::getAssemblyPlaces(Call),
+    KGPU::reportInAssembly(Call.getContext(), KGPU::getAssemblyLocations(Call),
                            /*Part=*/0,
                            "inline assembly needs a constant for " + Name);
   const uint64_t Value = Number ? Number->getZExtValue() : 0;
@@ -307,7 +307,7 @@ InlineAsmSelector::selectProperty(const Constraint &C, StringRef Name) {
   // Always adds an operand, since the text refers to operands by number.
   const bool HasLatencyFill = Name == "disable_latency_fill" && Value;
   return {InlineAsm::Kind_RegUse,
-          HasLatencyFill ? KGPU::getMarkOfLatencyFill()
+          HasLatencyFill ? KGPU::getManualWaitsMarker()
                          : Register(KGPU::HW_NULL0),
           1, Register()};
 }
@@ -345,7 +345,7 @@ void InlineAsmSelector::emitInstruction() {
         MIB->tieOperands(FirstOperands[*Tied] + I, FirstOperands[N] + I);
     }
   }
-  if (MDNode *Places = KGPU::getAssemblyPlaces(Call))
+  if (MDNode *Places = KGPU::getAssemblyLocations(Call))
     MIB.addMetadata(Places);
 }
 

@@ -274,8 +274,8 @@ public:
   Register buildAdd(Register Base, int64_t Offset);
   void buildAdd64(Register Dst, Register Base, int64_t Offset);
   Register buildCarry(Register Sum, Register Base, Register Offset);
-  void buildSignedSum64(Register Dst, Register Base, Register Offset);
-  void buildUnsignedSum64(Register Dst, Register Base, Register Offset);
+  void buildSignedAdd64(Register Dst, Register Base, Register Offset);
+  void buildUnsignedAdd64(Register Dst, Register Base, Register Offset);
 
   /// Loads the address register HW_A0 for relative addressing of the register
   /// \p Base + \p Offset + \p Index. Changes \p Base and \p Offset if the

@@ -38,11 +38,12 @@ char KGPUInstructionSelector::ID;
 INITIALIZE_PASS(KGPUInstructionSelector, "KGPUInstructionSelector",
                 "KGPU Instruction selection", false, false)
 
-FunctionPass *(*llvm::OtherInstructionSelector)(KGPUTargetMachine &) = nullptr;
+FunctionPass *(*llvm::InstructionSelectorOverride)(KGPUTargetMachine &) =
+    nullptr;
 
 FunctionPass *llvm::createKGPUISel(KGPUTargetMachine &TM) {
-  return OtherInstructionSelector ? OtherInstructionSelector(TM)
-                                  : new KGPUInstructionSelector();
+  return InstructionSelectorOverride ? InstructionSelectorOverride(TM)
+                                     : new KGPUInstructionSelector();
 }
 
 void KGPUInstructionSelector::createBlocks() {

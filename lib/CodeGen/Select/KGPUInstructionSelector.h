@@ -11,7 +11,7 @@ class KGPUTargetMachine;
 FunctionPass *createKGPUISel(KGPUTargetMachine &TM);
 /// If set, createKGPUISel returns this pass instead. Only tools and tests set
 /// it.
-extern FunctionPass *(*OtherInstructionSelector)(KGPUTargetMachine &TM);
+extern FunctionPass *(*InstructionSelectorOverride)(KGPUTargetMachine &TM);
 
 } // namespace llvm
 

@@ -15,7 +15,7 @@ struct KGPUFastISel::UniformValues {
   explicit UniformValues(Function &F) : InWave(F) {
     // Arguments are only uniform across the dispatch in kernels.
     if (KGPU::isOpenclKernelFunction(F))
-      InDispatch = KGPU::findDispatchValues(F);
+      InDispatch = KGPU::findDispatchUniformValues(F);
   }
 
   const KGPU::Uniformity InWave;

@@ -123,7 +123,7 @@ void KGPUFastISel::selectIndexedExtract(const ExtractElementInst &I, EVT VT) {
   unsigned Count = getNumElementsForVT(VT);
   Register Vector = getKGPURegForValue(I.getVectorOperand());
   if (!isConstReg(Vector))
-    KGPURI::joinVector(MRI, Vector, Count);
+    KGPURI::mergeVectors(MRI, Vector, Count);
   Register Dst = getKGPURegForValue(&I), Base = Vector;
   int Offset = 0;
   FastEmit_a(getKGPURegForValue(I.getIndexOperand()), Base, Offset);
@@ -164,7 +164,7 @@ bool KGPUFastISel::KGPUSelectInsertElement(const Instruction &I) {
   }
 
   KCLC_ASSERT(Size == 1 && "Indexed 64-bit element");
-  KGPURI::joinVector(MRI, Dst, Count);
+  KGPURI::mergeVectors(MRI, Dst, Count);
   Register Src = getKGPURegForValue(Vector), New = getKGPURegForValue(Element);
   Register Base = Dst;
   int Offset = 0;

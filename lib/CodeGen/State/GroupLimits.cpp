@@ -14,7 +14,7 @@ bool KGPU::hasBarrier(const Module &M) {
          isIntrinsicCalled(M, Intrinsic::kgpu_work_group_barrier);
 }
 
-unsigned KGPU::getLeastRegisters(const Module &M, unsigned Budget) {
+unsigned KGPU::getMinRegisterLimit(const Module &M, unsigned Budget) {
   unsigned Min = Budget ? std::min(Budget, MaxQuads) : MaxQuads;
   if (!hasBarrier(M))
     return Min;
@@ -68,7 +68,7 @@ static unsigned getNumCopies(const Module &M) {
   }
 }
 
-unsigned KGPU::getRegistersOfCopies(const Module &M) {
+unsigned KGPU::getSharedRegisterLimit(const Module &M) {
   // All shaders need at least 8 registers.
   constexpr unsigned Total = 256, Min = 8;
   const unsigned Copies = getNumCopies(M);

@@ -21,11 +21,11 @@ bool hasBarrier(const Module &M);
 /// The number of vec4 registers per lane that all functions of \p M can use:
 /// the limit of the largest required work-group size, if \p M has barriers, and
 /// at most \p Budget unless that is 0.
-unsigned getLeastRegisters(const Module &M, unsigned Budget);
+unsigned getMinRegisterLimit(const Module &M, unsigned Budget);
 
 /// The limit of vec4 registers for a shader that shares them with copies of
 /// itself; 0 for no limit.
-unsigned getRegistersOfCopies(const Module &M);
+unsigned getSharedRegisterLimit(const Module &M);
 
 } // namespace KGPU
 } // namespace llvm

@@ -47,8 +47,8 @@ void KGPURI::setRegHint(MachineRegisterInfo &MRI, Register First, Kind K,
   }
 }
 
-void KGPURI::joinVector(MachineRegisterInfo &MRI, Register First,
-                        unsigned Count) {
+void KGPURI::mergeVectors(MachineRegisterInfo &MRI, Register First,
+                          unsigned Count) {
   if (getKind(MRI, First) == RegConst)
     return;
   unsigned Before = 0, End = Count;

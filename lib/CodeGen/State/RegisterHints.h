@@ -98,8 +98,8 @@ struct KGPURI {
   /// Makes a vector of the \p Count registers from \p First on and of all
   /// vectors that they belong to, for an instruction that uses all of them.
   /// Does nothing if \p First is fixed to a physical register.
-  static void joinVector(MachineRegisterInfo &MRI, Register First,
-                         unsigned Count);
+  static void mergeVectors(MachineRegisterInfo &MRI, Register First,
+                           unsigned Count);
   static void resetRegHint(MachineRegisterInfo &MRI, Register First,
                            unsigned Count);
   static void copyRegAllocationHint(MachineRegisterInfo &MRI, Register From,

@@ -88,7 +88,7 @@ private:
 /// Returns single waves if the shader needs too many registers for the required
 /// wave size: inputs and outputs use fixed ones, which can exceed the budget.
 WaveSizeMode WaveSizeRules::selectForSubGroups() const {
-  return Footprint <= getRegisterRoom(Opts.SubGroupWaves) ? Opts.SubGroupWaves
+  return Footprint <= getMaxFootprint(Opts.SubGroupWaves) ? Opts.SubGroupWaves
                                                           : Wavesize_Single;
 }
 

@@ -49,8 +49,8 @@ ConstantFile &getConstantFile(KGPUTargetMachine &TM, const Module &M);
 
 /// Reserves \p Count components of a shader, to which its preamble copies
 /// constants that the shaders of a pipeline share. Returns the first one.
-unsigned takeSharedConstants(KGPUTargetMachine &TM, const Module &M,
-                             unsigned Count);
+unsigned reserveSharedConstants(KGPUTargetMachine &TM, const Module &M,
+                                unsigned Count);
 
 /// The number of constant tables whose address needs constant registers.
 int getNumAggregates(const Module &M);

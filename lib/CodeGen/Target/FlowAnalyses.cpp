@@ -6,7 +6,7 @@
 
 using namespace llvm;
 
-void KGPU::keepFlowAnalyses(AnalysisUsage &AU) {
+void KGPU::preserveFlowAnalyses(AnalysisUsage &AU) {
   AU.addPreserved<MachineDominatorTree>();
   AU.addPreserved<MachineLoopInfo>();
 }

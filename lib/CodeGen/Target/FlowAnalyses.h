@@ -16,7 +16,7 @@ class Pass;
 
 namespace KGPU {
 /// Has to be called by getAnalysisUsage() of the pass.
-void keepFlowAnalyses(AnalysisUsage &AU);
+void preserveFlowAnalyses(AnalysisUsage &AU);
 /// Recomputes the dominator tree and the loops, if they are available, after
 /// \p P has changed the CFG of \p MF.
 void updateFlowAnalyses(const Pass &P, MachineFunction &MF);

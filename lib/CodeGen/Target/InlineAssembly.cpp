@@ -2,7 +2,7 @@
 
 #include "CodeGen/Target/InlineAssembly.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
-#include "IR/Metadata/AssemblyPlaces.h"
+#include "IR/Metadata/AssemblyLocations.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/IR/InlineAsm.h"
 
@@ -13,12 +13,12 @@ bool KGPU::invalidatesCache(const MachineInstr &MI) {
                                  Asm_InvalidatesCache;
 }
 
-Register KGPU::getMarkOfLatencyFill() { return HW_NULL1; }
+Register KGPU::getManualWaitsMarker() { return HW_NULL1; }
 
-bool KGPU::hasOwnLatencyFill(const MachineInstr &MI) {
+bool KGPU::hasManualWaits(const MachineInstr &MI) {
   return MI.isInlineAsm() &&
          any_of(MI.operands(), [](const MachineOperand &MO) {
-           return MO.isReg() && MO.getReg() == getMarkOfLatencyFill();
+           return MO.isReg() && MO.getReg() == getManualWaitsMarker();
          });
 }
 
@@ -44,7 +44,7 @@ void KGPU::reportInAssembly(const MachineInstr &MI, const Twine &Message,
                    Part, Message, Kind);
 }
 
-bool KGPU::wantsConstant(const MachineOperand &Use) {
+bool KGPU::requiresConstantReg(const MachineOperand &Use) {
   const MachineInstr &MI = *Use.getParent();
   if (!MI.isInlineAsm())
     return false;

@@ -25,9 +25,9 @@ bool invalidatesCache(const MachineInstr &MI);
 
 /// Whether the text contains all NOPs and waits that it needs, also for the
 /// instructions before and after it.
-bool hasOwnLatencyFill(const MachineInstr &MI);
+bool hasManualWaits(const MachineInstr &MI);
 /// The null register by which selection marks such assembly, as an input.
-Register getMarkOfLatencyFill();
+Register getManualWaitsMarker();
 
 /// The registers of one constraint.
 struct AsmOperand {
@@ -47,7 +47,7 @@ void reportInAssembly(const MachineInstr &MI, const Twine &Message,
 
 /// Whether \p Use is an operand of inline assembly whose constraint requires a
 /// constant register.
-bool wantsConstant(const MachineOperand &Use);
+bool requiresConstantReg(const MachineOperand &Use);
 
 } // namespace KGPU
 } // namespace llvm

@@ -1,7 +1,7 @@
 //===- KGPUISelLowering.cpp - Legal types and calling conventions ---------===//
 
 #include "CodeGen/Target/KGPUISelLowering.h"
-#include "CodeGen/Target/Instr/EmbeddedNumbers.h"
+#include "CodeGen/Target/Instr/ALUImmediates.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/Registers/RegisterBudget.h"
 

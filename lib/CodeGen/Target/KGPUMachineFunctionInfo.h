@@ -25,7 +25,7 @@ struct KGPUMachineFunctionInfo : MachineFunctionInfo {
   unsigned FullAllowance = 0, HalfAllowance = 0;
   /// Evacuation has reduced the register pressure, so that the schedulers must
   /// not increase it again.
-  bool KeepsPressure = false;
+  bool HasReducedPressure = false;
   /// The function needs a prologue even if its frame has only the size of the
   /// incoming arguments.
   bool NeedsFrameSetup = false;

@@ -20,7 +20,7 @@ MachineBasicBlock &KGPU::splitBefore(MachineInstr &MI) {
   return Rest;
 }
 
-MachineBasicBlock *KGPU::splitPath(MachineBasicBlock &From,
+MachineBasicBlock *KGPU::splitEdge(MachineBasicBlock &From,
                                    MachineBasicBlock &To) {
   MachineFunction &MF = *From.getParent();
   const TargetInstrInfo &TII = *MF.getSubtarget().getInstrInfo();

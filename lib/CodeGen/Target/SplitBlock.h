@@ -14,7 +14,7 @@ namespace KGPU {
 MachineBasicBlock &splitBefore(MachineInstr &MI);
 /// Inserts a new block on the edge from \p From to \p To and returns it, or
 /// null if the branch of \p From can't be analysed. Needs SSA form.
-MachineBasicBlock *splitPath(MachineBasicBlock &From, MachineBasicBlock &To);
+MachineBasicBlock *splitEdge(MachineBasicBlock &From, MachineBasicBlock &To);
 } // namespace KGPU
 } // namespace llvm
 

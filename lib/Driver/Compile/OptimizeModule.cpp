@@ -14,7 +14,7 @@
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Metadata/ShuffleVectorCost.h"
-#include "IR/Rewrite/AddressNumber.h"
+#include "IR/Rewrite/AddressExpressions.h"
 #include "Pipeline/PassList.h"
 #include "Pipeline/PassManagerBuilder.h"
 #include "Pipeline/PostponedFunctions.h"
@@ -71,7 +71,7 @@ static KGPUPassManagerBuilder createBuilder(const BuildOptions &Options,
   return B;
 }
 
-FoldingSetNodeID clanglib::getListKey(StringRef Name) const {
+FoldingSetNodeID clanglib::getPipelineKey(StringRef Name) const {
   FoldingSetNodeID Key;
   Key.AddString(Name);
   Key.AddInteger(Options.BackEnd[OPT_CHIP_ID]);
@@ -90,7 +90,7 @@ static void describeCycle(ArrayRef<CallGraphNode *> Cycle,
   });
   const Function *Callee = Call->second->getFunction();
   const std::string Location =
-      Source ? Source->getPlace(Caller->getName()) : "";
+      Source ? Source->getLocation(Caller->getName()) : "";
   if (!Location.empty())
     Log << Location << ": ";
   Log << '\'' << demangle(Caller->getName().str()) << "' calls ";
@@ -101,7 +101,7 @@ static void describeCycle(ArrayRef<CallGraphNode *> Cycle,
         << "', which leads back to it\n";
 }
 
-bool clanglib::refuseRecursion(Module &M) {
+bool clanglib::diagnoseRecursion(Module &M) {
   CallGraph Calls(M);
   // Visits the functions that external callers can reach.
   for (auto I = scc_begin(&Calls); !I.isAtEnd(); ++I)
@@ -129,7 +129,7 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   InsertShaderLangGV(M);
   clampAlignments(M);
   for (Function &F : M)
-    KGPU::computeAddressNumbers(F);
+    KGPU::expandAddressArithmetic(F);
   if (Options.IfConversionShuffleVectorCost)
     KGPU::setShuffleVectorCost(M, Options.IfConversionShuffleVectorCost);
 
@@ -146,16 +146,16 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
         Passes << createKeepLoopExitsPass();
         KGPU::addEarlyPasses(Passes, Options.OptLevel);
       },
-      getListKey("early"));
+      getPipelineKey("early"));
   KGPU::linkBuiltinLibrary(M);
   const KGPUPassManagerBuilder Builder = createBuilder(Options, BeforeLink);
-  FoldingSetNodeID FunctionKey = getListKey("function");
+  FoldingSetNodeID FunctionKey = getPipelineKey("function");
   Builder.Profile(FunctionKey);
   runModulePasses(
       M, Objects,
       [&](PassList &Passes) { KGPU::addFunctionPasses(Passes, Builder); },
       FunctionKey);
-  if (refuseRecursion(M))
+  if (diagnoseRecursion(M))
     return false;
   if (Options.OptLevel)
     postponeUnreferenced(M);
@@ -164,7 +164,7 @@ bool clanglib::EmitBackendOutput(Module &M, bool BeforeLink) {
   // other front ends, the passes depend on more properties of the module.
   FoldingSetNodeID Key;
   if (Options.OptLevel && !M.getFunction(KGPU::CountedBarrier)) {
-    Key = getListKey("module");
+    Key = getPipelineKey("module");
     Builder.Profile(Key);
     ModuleShape(M).Profile(Key);
   }

@@ -150,9 +150,9 @@ static Function &cloneToFunction(Function &Kernel) {
     GenericAddresses(*Structure).convert();
 
   for (Instruction &I : make_early_inc_range(Copy.getEntryBlock()))
-    if (KGPU::isKernelNote(I))
+    if (KGPU::isKernelDescription(I))
       I.eraseFromParent();
-  KGPU::makeOrdinary(Copy);
+  KGPU::convertToFunction(Copy);
   return Copy;
 }
 

@@ -172,7 +172,7 @@ void clanglib::PostLinkTimeOptimize(Module &M) {
       F.setLinkage(GlobalValue::InternalLinkage);
   optimizePostponed(M);
   const auto Run = [&](StringRef Name, function_ref<void(PassList &)> Add) {
-    return runModulePasses(M, Objects, Add, getListKey(Name));
+    return runModulePasses(M, Objects, Add, getPipelineKey(Name));
   };
   // Optimised functions only have to be simplified again if inlining has
   // changed them.
@@ -204,8 +204,8 @@ void clanglib::MinLinkCLRuntime(Module &M) {
   // not be cached.
   const FoldingSetNodeID Key =
       Prints ? FoldingSetNodeID()
-             : getListKey(Options.KernelCentricLayout ? "closing by kernels"
-                                                      : "closing");
+             : getPipelineKey(Options.KernelCentricLayout ? "closing by kernels"
+                                                          : "closing");
   runModulePasses(
       M, Objects,
       [&](PassList &Passes) {

@@ -135,7 +135,7 @@ static void setRegisterFootprint(const Module &M, BackEndOptions &Options,
     Footprint = 0;
   }
   Opts.RegisterFootprint = std::max(Footprint, 0);
-  limitRegisters(Opts, KGPU::getRegistersOfCopies(M));
+  limitRegisters(Opts, KGPU::getSharedRegisterLimit(M));
   Opts.RegisterFootprintHint =
       std::max(Options[OPT_REGISTER_FOOTPRINT_HINT], 0);
 }
@@ -144,7 +144,7 @@ static void setRegisterFootprint(const Module &M, BackEndOptions &Options,
 static void setSubGroupWaves(const Module &M, CompileOptions &Opts) {
   Opts.SubGroupWaves = KGPU::getSubGroupWaves(M);
   // With more registers, the hardware would select the smaller wave size.
-  if (const unsigned MaxRegisters = KGPU::getRegisterRoom(Opts.SubGroupWaves);
+  if (const unsigned MaxRegisters = KGPU::getMaxFootprint(Opts.SubGroupWaves);
       MaxRegisters < KGPU::MaxQuads)
     limitRegisters(Opts, MaxRegisters);
 }

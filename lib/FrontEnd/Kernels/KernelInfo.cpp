@@ -71,8 +71,8 @@ AttributeWord KernelDescriber::getKernelWord(const FunctionDecl &D) const {
   // needs it off.
   if (auto Half = Attributes.get(&D, VendorAttribute::ReqdSubGroupSize))
     Word.setAcc16Mode(*Half ? AttributeWord::Acc16Off : AttributeWord::Acc16On);
-  else if (Options.Accelerate16Bit != Choice::Open)
-    Word.setAcc16Mode(Options.Accelerate16Bit == Choice::On
+  else if (Options.Accelerate16Bit != Tristate::Open)
+    Word.setAcc16Mode(Options.Accelerate16Bit == Tristate::On
                           ? AttributeWord::Acc16On
                           : AttributeWord::Acc16Off);
   return Word;
@@ -323,8 +323,8 @@ void KernelDescriber::writeModuleFlags(const FunctionDecl &D) {
     M.getOrInsertNamedMetadata(llvm::KGPU::Mark::NoSubGroupProgress);
   if (Options.RayTracingKernel)
     M.getOrInsertNamedMetadata(llvm::KGPU::Mark::RayTracingKernel);
-  if (Options.LargeBuffer == Choice::On ||
-      (Options.LargeBuffer == Choice::Open &&
+  if (Options.LargeBuffer == Tristate::On ||
+      (Options.LargeBuffer == Tristate::Open &&
        IsEnabled(Extension::cl_kstr_large_buffer)))
     M.getOrInsertNamedMetadata(llvm::KGPU::Mark::LargeBuffers);
 }

@@ -95,7 +95,7 @@ struct BuiltinFamily {
   uint8_t ConditionNumber;
   /// Scalar arguments are converted to float, unless there is a half among them
   /// and no float.
-  bool TakesFloats;
+  bool PromotesToFloat;
 
   llvm::StringRef getName() const;
   llvm::ArrayRef<BuiltinFunction> getFunctions(bool Is64Bit) const;
@@ -110,7 +110,7 @@ const BuiltinFunction *findBuiltinFunction(llvm::StringRef Name);
 /// Whether \p Name is that of an internal routine, such as __divdi3, instead
 /// of a function of the language. A program that declares such a function may
 /// define it in another source, so that only the link can resolve it.
-inline bool isNameOfRoutine(llvm::StringRef Name) {
+inline bool isInternalRoutine(llvm::StringRef Name) {
   return Name.startswith("_") && !Name.startswith("_Z");
 }
 

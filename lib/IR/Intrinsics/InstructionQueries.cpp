@@ -77,14 +77,14 @@ bool llvm::isElementaryFunction(unsigned Id) {
   }
 }
 
-bool llvm::isCounterStep(const Instruction &I) {
+bool llvm::isInductionIncrement(const Instruction &I) {
   const auto *Counter = dyn_cast<PHINode>(I.getOperand(0)->stripPointerCasts());
   return Counter && any_of(Counter->incoming_values(), [&](const Value *V) {
            return V->stripPointerCasts() == &I;
          });
 }
 
-const CallInst *llvm::getReadOfAddress(const Value &Address) {
+const CallInst *llvm::getConstantRegisterRead(const Value &Address) {
   const auto *Cast = dyn_cast<IntToPtrInst>(&Address);
   const auto *Read = dyn_cast<CallInst>(Cast ? Cast->getOperand(0) : &Address);
   return Read && getIntrinsicID(*Read) == Intrinsic::kgpu_global_iget_reg &&

@@ -47,11 +47,11 @@ bool isImplicitGradientInstruction(const Instruction &I);
 /// Whether \p I increments an induction variable, its operand 0. Its result is
 /// live at the end of the loop, so the previous value should be dead by then:
 /// otherwise both need a register.
-bool isCounterStep(const Instruction &I);
+bool isInductionIncrement(const Instruction &I);
 
 /// Returns the call that reads \p Address, a 32-bit pointer or integer, from a
 /// constant register in a shader. Returns null if it has any other source.
-const CallInst *getReadOfAddress(const Value &Address);
+const CallInst *getConstantRegisterRead(const Value &Address);
 
 /// Returns argument \p N of an intrinsic, which has to be a constant integer.
 /// If it isn't, emits an error and returns 0, so that compilation can continue.

@@ -12,22 +12,22 @@ using namespace llvm::PatternMatch;
 /// globals of the constant registers.
 static constexpr char Key[] = "kgpu.far.starts";
 
-Value *KGPU::createFarStart(Value &Buffer, IRBuilderBase &B) {
+Value *KGPU::createBiasedBase(Value &Buffer, IRBuilderBase &B) {
   return B.CreateSub(B.CreatePtrToInt(&Buffer, B.getInt64Ty()),
-                     B.getInt64(BytesInFront));
+                     B.getInt64(MaxNegativeOffset));
 }
 
-const Argument *KGPU::getFarBuffer(const Value &V) {
+const Argument *KGPU::getBiasedBuffer(const Value &V) {
   Value *Buffer;
   return match(&V, m_Sub(m_PtrToInt(m_Value(Buffer)),
-                         m_SpecificInt(BytesInFront))) &&
+                         m_SpecificInt(MaxNegativeOffset))) &&
                  V.getType()->isIntegerTy(64)
              ? dyn_cast<Argument>(Buffer)
              : nullptr;
 }
 
-void KGPU::setFarStartWords(const Argument &Buffer,
-                            ArrayRef<GlobalVariable *> Words) {
+void KGPU::setBiasedBaseRegisters(const Argument &Buffer,
+                                  ArrayRef<GlobalVariable *> Words) {
   auto &F = const_cast<Function &>(*Buffer.getParent());
   SmallVector<Metadata *, 4> Entries, Entry;
   if (const MDNode *Old = F.getMetadata(Key))
@@ -41,7 +41,7 @@ void KGPU::setFarStartWords(const Argument &Buffer,
 }
 
 SmallVector<GlobalVariable *, 2>
-KGPU::getFarStartWords(const Argument &Buffer) {
+KGPU::getBiasedBaseRegisters(const Argument &Buffer) {
   SmallVector<GlobalVariable *, 2> Words;
   const MDNode *Entries = Buffer.getParent()->getMetadata(Key);
   if (!Entries)

@@ -24,17 +24,18 @@ namespace KGPU {
 
 /// The most negative offset, in bytes. The rest of the unsigned 32-bit range
 /// remains for positive offsets.
-constexpr int64_t BytesInFront = int64_t(1) << 30;
+constexpr int64_t MaxNegativeOffset = int64_t(1) << 30;
 
 /// Emits the base address for accesses to \p Buffer, as an integer.
-Value *createFarStart(Value &Buffer, IRBuilderBase &B);
+Value *createBiasedBase(Value &Buffer, IRBuilderBase &B);
 /// Returns the argument if \p V is its biased base, or null.
-const Argument *getFarBuffer(const Value &V);
+const Argument *getBiasedBuffer(const Value &V);
 
 /// Records the constant registers that contain the biased base of \p Buffer.
-void setFarStartWords(const Argument &Buffer, ArrayRef<GlobalVariable *> Words);
+void setBiasedBaseRegisters(const Argument &Buffer,
+                            ArrayRef<GlobalVariable *> Words);
 /// Returns these registers, or an empty list.
-SmallVector<GlobalVariable *, 2> getFarStartWords(const Argument &Buffer);
+SmallVector<GlobalVariable *, 2> getBiasedBaseRegisters(const Argument &Buffer);
 
 } // namespace KGPU
 } // namespace llvm

@@ -17,7 +17,7 @@ void BufferUsage::addTo(Module &M) const {
   M.getOrInsertNamedMetadata(Key)->addOperand(makeNode(M.getContext(), *this));
 }
 
-void KGPU::noteBufferRead(Module &M, unsigned Slot) {
+void KGPU::recordBufferRead(Module &M, unsigned Slot) {
   NamedMDNode *Records = M.getNamedMetadata(BufferUsage::Key);
   if (!Records || !Records->getNumOperands() ||
       !Records->getOperand(0)->getNumOperands())

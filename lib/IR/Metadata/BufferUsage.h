@@ -28,7 +28,7 @@ struct BufferUsage {
 };
 
 /// Has to be called for each read of \p Slot that a pass adds after the record.
-void noteBufferRead(Module &M, unsigned Slot);
+void recordBufferRead(Module &M, unsigned Slot);
 
 } // namespace KGPU
 } // namespace llvm

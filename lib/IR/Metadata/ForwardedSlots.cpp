@@ -8,12 +8,12 @@ using namespace llvm;
 
 static constexpr StringLiteral Name = "kgpu-handed-slot";
 
-void KGPU::setHandedSlot(Argument &Resource, const Argument &Slot) {
+void KGPU::setForwardedSlot(Argument &Resource, const Argument &Slot) {
   Resource.addAttr(
       Attribute::get(Resource.getContext(), Name, utostr(Slot.getArgNo())));
 }
 
-Argument *KGPU::getHandedSlot(const Argument &Resource) {
+Argument *KGPU::getForwardedSlot(const Argument &Resource) {
   const Function &Kernel = *Resource.getParent();
   unsigned Number;
   return Kernel.getAttributes()

@@ -16,9 +16,9 @@ class Argument;
 namespace KGPU {
 /// Records \p Slot as the argument with the original slot of \p Resource, an
 /// image or sampler.
-void setHandedSlot(Argument &Resource, const Argument &Slot);
+void setForwardedSlot(Argument &Resource, const Argument &Slot);
 /// Returns null unless the kernel is that of a block.
-Argument *getHandedSlot(const Argument &Resource);
+Argument *getForwardedSlot(const Argument &Resource);
 } // namespace KGPU
 } // namespace llvm
 

@@ -41,6 +41,6 @@ bool KGPU::isWaveUniformInstance(const Value &Variable) {
          findInstance(*G->getParent()) == G;
 }
 
-bool KGPU::needsWavesOfOneInstance(const Module &M) {
+bool KGPU::needsWaveUniformInstance(const Module &M) {
   return haveOneInstance(M) && findInstance(M);
 }

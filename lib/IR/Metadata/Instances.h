@@ -13,7 +13,7 @@ namespace KGPU {
 bool isWaveUniformInstance(const Value &Variable);
 
 /// Whether \p M relies on that, so that the hardware has to ensure it.
-bool needsWavesOfOneInstance(const Module &M);
+bool needsWaveUniformInstance(const Module &M);
 } // namespace KGPU
 } // namespace llvm
 

@@ -41,7 +41,7 @@ constexpr char LocalScratch[] = "kgpu.local.scratch.mem.used";
 constexpr char GatheredRows[] = "kgpu.has.image.vectorization.via.gather4x";
 /// The results of a pixel shader depend on the active lanes. Read by the
 /// driver.
-constexpr char AsksOtherLanes[] = "kgpu.asks.other.lanes";
+constexpr char DependsOnActiveLanes[] = "kgpu.asks.other.lanes";
 
 /// The kernels, with the indexes of pointer arguments that are read as
 /// textures.
@@ -60,17 +60,17 @@ constexpr char SyncForGlobalFence[] = "need.sync.for.global.fence";
 constexpr char ReadOnlyUniformLoad[] = "read_only_global_uniform_load";
 /// The terminator of a block with a barrier, after which values are
 /// rematerialised.
-constexpr char ComputesAgain[] = "llvm.disable_cse";
+constexpr char DisablesCSE[] = "llvm.disable_cse";
 /// A load with its result in uniform registers.
 constexpr char UniformLoad[] = "uniform.load";
 /// A load that accesses constant registers by address.
 constexpr char PromotedLoad[] = "promote.ldc";
 /// An access whose offset from a kernel argument is never negative.
-constexpr char LeadsForward[] = "kgpu.leads.forward";
+constexpr char HasUnsignedOffset[] = "kgpu.leads.forward";
 /// An add of an unsigned offset to a 64-bit address.
-constexpr char CountsForward[] = "kgpu.counts.forward";
+constexpr char AddsUnsignedOffset[] = "kgpu.counts.forward";
 /// The latch of a loop at which the lanes reconverge.
-constexpr char EndsIteration[] = "kgpu.ends.iteration";
+constexpr char ReconvergingLatch[] = "kgpu.ends.iteration";
 /// A return that no work-item reaches.
 constexpr char NeverReached[] = "kgpu.never.reached";
 

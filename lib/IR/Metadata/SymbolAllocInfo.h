@@ -108,7 +108,7 @@ bool isConstantSymbol(const Value &Variable);
 
 /// Returns the end of the constant registers that the producer of a shader has
 /// assigned to its uniforms and buffers.
-unsigned getPlacedConstantsEnd(const Module &M);
+unsigned getFixedConstantsEnd(const Module &M);
 
 /// The first constant register that the shaders of a pipeline share, on chips
 /// with such registers.

@@ -30,7 +30,7 @@ static Optional<NamedElement> readElement(const MDOperand &Operand) {
                 : None;
 }
 
-void KGPU::noteSymbolMappings(Module &M) {
+void KGPU::recordSymbolMappings(Module &M) {
   const NamedMDNode *List = M.getNamedMetadata(DriverList);
   if (!List)
     return;

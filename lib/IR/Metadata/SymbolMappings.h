@@ -29,7 +29,7 @@ struct SymbolMapping {
 };
 
 /// Converts the driver's list in \p M to named metadata for the program object.
-void noteSymbolMappings(Module &M);
+void recordSymbolMappings(Module &M);
 std::vector<SymbolMapping> getSymbolMappings(const Module &M);
 
 } // namespace KGPU

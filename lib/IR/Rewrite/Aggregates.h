@@ -18,7 +18,7 @@ void splitAggregates(Function &F);
 
 /// Replaces extractvalue with the inserted value, and removes dead insertvalue.
 /// Returns whether anything changed.
-bool removeInsertions(Function &F);
+bool foldExtractValues(Function &F);
 
 } // namespace KGPU
 } // namespace llvm

@@ -8,7 +8,7 @@
 
 using namespace llvm;
 
-bool KGPU::isKernelNote(const Instruction &I) {
+bool KGPU::isKernelDescription(const Instruction &I) {
   switch (getIntrinsicID(I)) {
   case Intrinsic::opencl_reqd_work_group_size:
   case Intrinsic::opencl_work_group_size_hint:
@@ -22,7 +22,7 @@ bool KGPU::isKernelNote(const Instruction &I) {
   }
 }
 
-void KGPU::makeOrdinary(Function &Kernel) {
+void KGPU::convertToFunction(Function &Kernel) {
   setAttributeWord(Kernel, getAttributeWord(Kernel).remove(AttrKernel));
   Kernel.setLinkage(GlobalValue::InternalLinkage);
   Kernel.setCallingConv(CallingConv::C);

@@ -17,11 +17,11 @@ namespace KGPU {
 
 /// Whether \p I only describes the kernel that contains it, such as its
 /// required work-group size.
-bool isKernelNote(const Instruction &I);
+bool isKernelDescription(const Instruction &I);
 
 /// Makes \p Kernel an internal function, and adapts its calls. The caller has
 /// to remove the descriptions first.
-void makeOrdinary(Function &Kernel);
+void convertToFunction(Function &Kernel);
 
 } // namespace KGPU
 } // namespace llvm

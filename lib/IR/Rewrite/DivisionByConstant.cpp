@@ -136,8 +136,9 @@ Value *KGPU::divideByConstant(IRBuilderBase &B, Value *X, const APInt &Divisor,
   return IsSigned ? divideSigned(B, X, Divisor) : divideUnsigned(B, X, Divisor);
 }
 
-Value *KGPU::getRemainderBehind(IRBuilderBase &B, Value *X, Value *Quotient,
-                                const APInt &Divisor, bool IsSigned) {
+Value *KGPU::getRemainderFromQuotient(IRBuilderBase &B, Value *X,
+                                      Value *Quotient, const APInt &Divisor,
+                                      bool IsSigned) {
   Type *Ty = X->getType();
   // The remainder is smaller than the divisor: its low word is enough.
   Type *Narrow = Divisor.getBitWidth() == 64 &&
@@ -162,8 +163,8 @@ Value *KGPU::getRemainderByConstant(IRBuilderBase &B, Value *X,
   if (Size.isPowerOf2())
     return B.CreateSub(
         X, B.CreateAnd(addBias(B, X, Size), ConstantInt::get(Ty, -Size)));
-  return getRemainderBehind(B, X, divideByConstant(B, X, Size, IsSigned), Size,
-                            IsSigned);
+  return getRemainderFromQuotient(B, X, divideByConstant(B, X, Size, IsSigned),
+                                  Size, IsSigned);
 }
 
 /// Multiplying by the inverse of an odd divisor, modulo 2^Width, maps its
@@ -172,7 +173,7 @@ Value *KGPU::getRemainderByConstant(IRBuilderBase &B, Value *X,
 /// makes it large if one of these bits is set. An addend moves the product of
 /// the most negative multiple to 0.
 std::pair<Value *, Constant *>
-KGPU::getPlaceAmongMultiples(IRBuilderBase &B, Value *X, const APInt &Divisor,
+KGPU::createDivisibilityTest(IRBuilderBase &B, Value *X, const APInt &Divisor,
                              bool IsSigned) {
   Type *Ty = X->getType();
   const unsigned Width = Divisor.getBitWidth();

@@ -19,13 +19,13 @@ Value *getRemainderByConstant(IRBuilderBase &B, Value *X, const APInt &Divisor,
 
 /// Emits \p X % \p Divisor if \p Quotient is X / Divisor. \p Divisor is
 /// positive.
-Value *getRemainderBehind(IRBuilderBase &B, Value *X, Value *Quotient,
-                          const APInt &Divisor, bool IsSigned);
+Value *getRemainderFromQuotient(IRBuilderBase &B, Value *X, Value *Quotient,
+                                const APInt &Divisor, bool IsSigned);
 
 /// Emits a divisibility test without a quotient: \p X is a multiple of \p
 /// Divisor if the first result is at most the second one, unsigned. \p Divisor
 /// isn't a power of two.
-std::pair<Value *, Constant *> getPlaceAmongMultiples(IRBuilderBase &B,
+std::pair<Value *, Constant *> createDivisibilityTest(IRBuilderBase &B,
                                                       Value *X,
                                                       const APInt &Divisor,
                                                       bool IsSigned);

@@ -27,7 +27,8 @@ bool KGPU::inlineEverywhere(Function &F) {
   return true;
 }
 
-bool KGPU::moveToEntry(Module &M, function_ref<bool(Function &)> ShouldInline) {
+bool KGPU::inlineIntoEntries(Module &M,
+                             function_ref<bool(Function &)> ShouldInline) {
   bool Changed = false;
   // Inlining a function may make its callers candidates.
   const auto IsCandidate = [ShouldInline](Function &F) {

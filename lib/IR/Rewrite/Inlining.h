@@ -20,7 +20,7 @@ bool inlineEverywhere(Function &F);
 /// Inlines all functions for which \p ShouldInline returns true, and then their
 /// callers if it does so for them, up to the entry functions. Returns whether
 /// there were any.
-bool moveToEntry(Module &M, function_ref<bool(Function &)> ShouldInline);
+bool inlineIntoEntries(Module &M, function_ref<bool(Function &)> ShouldInline);
 } // namespace KGPU
 } // namespace llvm
 

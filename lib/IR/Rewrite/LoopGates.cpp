@@ -79,7 +79,7 @@ public:
 private:
   /// Whether a branch to \p Target continues the current iteration of \p L.
   bool continuesIteration(const SourceLoop &L, const BasicBlock &Target) const {
-    const size_t Index = Source.Places.lookup(&Target);
+    const size_t Index = Source.Indexes.lookup(&Target);
     return Index != L.First && L.contains(Index);
   }
   void addGate(const SourceLoop &L, std::vector<IterationEnd> &Ends);

@@ -25,11 +25,11 @@ countHeaderBlocks(const SourceLoops &Source, const SourceLoop &L,
     if (Source.Innermost[Index] != &L || Size > MaxCopied ||
         Communicates(Block) ||
         (Index != L.First && any_of(predecessors(&Block), [&](auto *From) {
-           return Source.Places.lookup(From) >= Index;
+           return Source.Indexes.lookup(From) >= Index;
          })))
       return 0;
     for (const BasicBlock *Next : successors(&Block)) {
-      const size_t To = Source.Places.lookup(Next);
+      const size_t To = Source.Indexes.lookup(Next);
       if (!L.contains(To))
         Leaves = true;
       else if (To <= Index)
@@ -50,7 +50,7 @@ static void rotateLoop(SourceLoops &Source, SourceLoop &L, size_t Count) {
   BasicBlock *Start = Source.Blocks[L.First];
   SmallVector<Instruction *, 4> Ends;
   for (BasicBlock *Block : predecessors(Start))
-    if (L.contains(Source.Places.lookup(Block)))
+    if (L.contains(Source.Indexes.lookup(Block)))
       Ends.push_back(Block->getTerminator());
   ValueToValueMapTy Map;
   SmallVector<BasicBlock *, 4> Copies;
@@ -60,7 +60,7 @@ static void rotateLoop(SourceLoops &Source, SourceLoop &L, size_t Count) {
     Copy->moveAfter(Copies.empty() ? Last : Copies.back());
     Map[Block] = Copy;
     Copies.push_back(Copy);
-    Source.Places[Copy] = L.Last;
+    Source.Indexes[Copy] = L.Last;
   }
   remapInstructionsInBlocks(Copies, Map);
   MDNode *LoopID = nullptr;

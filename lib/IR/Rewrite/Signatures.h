@@ -23,7 +23,7 @@ Function &changeType(Function &Old, FunctionType &T);
 /// Splits aggregates in the types of functions: members become separate
 /// arguments, and a result becomes a vector of 32-bit words. Instruction
 /// selection only supports scalars, pointers and vectors.
-bool passMembers(Module &M);
+bool scalarizeSignatures(Module &M);
 
 } // namespace KGPU
 } // namespace llvm

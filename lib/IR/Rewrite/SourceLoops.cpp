@@ -12,7 +12,7 @@ void SourceLoops::findLoops() {
   std::map<size_t, size_t> Ends;
   for (size_t Index = 0; Index != Blocks.size(); ++Index)
     for (const BasicBlock *Next : successors(Blocks[Index]))
-      if (const size_t To = Places.lookup(Next); To <= Index)
+      if (const size_t To = Indexes.lookup(Next); To <= Index)
         Ends[To] = Index;
   SourceLoop *Parent = nullptr;
   for (const auto &[First, Last] : Ends) {
@@ -30,7 +30,7 @@ void SourceLoops::findLoops() {
 SourceLoops::SourceLoops(Function &F,
                          function_ref<bool(const BasicBlock &)> Communicates) {
   for (BasicBlock &Block : F) {
-    Places[&Block] = Blocks.size();
+    Indexes[&Block] = Blocks.size();
     Blocks.push_back(&Block);
   }
   findLoops();

@@ -44,7 +44,7 @@ struct SourceLoops {
   SourceLoops(Function &F, function_ref<bool(const BasicBlock &)> Communicates);
 
   std::vector<BasicBlock *> Blocks;
-  DenseMap<const BasicBlock *, size_t> Places;
+  DenseMap<const BasicBlock *, size_t> Indexes;
   std::vector<std::unique_ptr<SourceLoop>> Loops; ///< Outer loops first.
   std::vector<SourceLoop *> Innermost; ///< By block; null outside of loops.
 

@@ -2,7 +2,7 @@
 
 #include "IR/Rewrite/UseReplacement.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
-#include "IR/Metadata/VectorPlace.h"
+#include "IR/Metadata/VectorComponent.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
@@ -24,7 +24,7 @@ void KGPU::replaceAllUsesWith(Value &Old, Value &New) {
     if (dropsOperands(*U.getUser()))
       U.set(UndefValue::get(Old.getType()));
   Old.replaceAllUsesWith(&New);
-  VectorPlace::pass(Old, New);
+  VectorComponent::pass(Old, New);
 }
 
 bool KGPU::eraseAll(ArrayRef<Instruction *> Dead) {

@@ -1,11 +1,11 @@
 //===- AddressArithmetic.cpp - What LLVM would fold to expressions --------===//
 //
 // Numbers made from the address of a variable stay instructions, as they are
-// for the address of an argument: IR/Rewrite/AddressNumber.h says why.
+// for the address of an argument: IR/Rewrite/AddressExpressions.h says why.
 //
 //===----------------------------------------------------------------------===//
 
-#include "IR/Rewrite/AddressNumber.h"
+#include "IR/Rewrite/AddressExpressions.h"
 #include "IR/ValueSearch.h"
 #include "llvm/Analysis/InstructionSimplify.h"
 #include "llvm/IR/Instructions.h"
@@ -48,7 +48,7 @@ extern "C" CastInst *CAST_POINTER(__real_)(Value *V, Type *T, const Twine &Name,
 extern "C" Constant *FOLD_OPERATION(__wrap_)(unsigned Opcode, Constant *X,
                                              Constant *Y,
                                              const DataLayout &DL) {
-  return KGPU::unlessOfAddress(FOLD_OPERATION(__real_)(Opcode, X, Y, DL));
+  return KGPU::discardIfAddress(FOLD_OPERATION(__real_)(Opcode, X, Y, DL));
 }
 
 /// An expression that is there already may take the place of \p I.
@@ -57,7 +57,7 @@ extern "C" Value *SIMPLIFY(__wrap_)(Instruction *I, const SimplifyQuery &Query,
   Value *Result = SIMPLIFY(__real_)(I, Query, Remarks);
   return is_contained(I->operand_values(), Result)
              ? Result
-             : KGPU::unlessOfAddress(Result);
+             : KGPU::discardIfAddress(Result);
 }
 
 /// Whether branches have chosen \p V from many addresses. A comparison asks for
@@ -80,7 +80,7 @@ extern "C" Value *SIMPLIFY_COMPARE(__wrap_)(unsigned Predicate, Value *X,
                                             const SimplifyQuery &Query) {
   return isOfManyAddresses(*X) || isOfManyAddresses(*Y)
              ? nullptr
-             : KGPU::unlessOfAddress(
+             : KGPU::discardIfAddress(
                    SIMPLIFY_COMPARE(__real_)(Predicate, X, Y, Query));
 }
 

@@ -57,9 +57,9 @@ ModRefInfo findSharedCaptures(AAResults &Analysis, const Instruction *I,
                               AAQueryInfo &Query) __asm__("__wrap_" CAPTURES);
 
 /// What others may do to \p Location meanwhile.
-static ModRefInfo getEffectOfOthers(const Instruction &I,
-                                    const MemoryLocation &Location) {
-  const ModRefInfo Effect = KGPU::getEffectOfOthers(I);
+static ModRefInfo getConcurrentModRef(const Instruction &I,
+                                      const MemoryLocation &Location) {
+  const ModRefInfo Effect = KGPU::getConcurrentModRef(I);
   return isNoModRef(Effect) || KGPU::isShared(*Location.Ptr)
              ? Effect
              : ModRefInfo::NoModRef;
@@ -68,7 +68,7 @@ static ModRefInfo getEffectOfOthers(const Instruction &I,
 ModRefInfo findSharedEffect(BasicAAResult &Analysis, const CallBase *Call,
                             const MemoryLocation &Location,
                             AAQueryInfo &Query) {
-  return unionModRef(getEffectOfOthers(*Call, Location),
+  return unionModRef(getConcurrentModRef(*Call, Location),
                      findEffect(Analysis, Call, Location, Query));
 }
 
@@ -77,14 +77,14 @@ ModRefInfo findSharedEffect(ScopedNoAliasAAResult &Analysis,
                             const CallBase *Call,
                             const MemoryLocation &Location,
                             AAQueryInfo &Query) {
-  return unionModRef(getEffectOfOthers(*Call, Location),
+  return unionModRef(getConcurrentModRef(*Call, Location),
                      findEffect(Analysis, Call, Location, Query));
 }
 
 ModRefInfo findSharedCaptures(AAResults &Analysis, const Instruction *I,
                               const MemoryLocation &Location,
                               DominatorTree *Tree, AAQueryInfo &Query) {
-  return unionModRef(getEffectOfOthers(*I, Location),
+  return unionModRef(getConcurrentModRef(*I, Location),
                      findCaptures(Analysis, I, Location, Tree, Query));
 }
 
@@ -92,7 +92,7 @@ ModRefInfo findSharedCaptures(AAResults &Analysis, const Instruction *I,
 /// others have changed whatever it protects.
 FunctionModRefBehavior findSharedReach(BasicAAResult &Analysis,
                                        const CallBase *Call) {
-  return isNoModRef(KGPU::getEffectOfOthers(*Call))
+  return isNoModRef(KGPU::getConcurrentModRef(*Call))
              ? findReach(Analysis, Call)
              : FMRB_UnknownModRefBehavior;
 }

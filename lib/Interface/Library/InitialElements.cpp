@@ -18,7 +18,7 @@ extern "C" void RESIZE(__real_)(InitListExpr *, const ASTContext &, unsigned);
 
 extern "C" void RESIZE(__wrap_)(InitListExpr *List, const ASTContext &Context,
                                 unsigned Size) {
-  if (Size > MostTokens)
+  if (Size > MaxTokens)
     llvm::sys::Exceptions::refuseProgram("The program is too large");
   RESIZE(__real_)(List, Context, Size);
 }

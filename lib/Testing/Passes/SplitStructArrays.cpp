@@ -160,9 +160,9 @@ bool StructSplitter::isProfitable() {
       !findMembers())
     return false;
   // If the whole array is a copy, its source can be read instead.
-  if (KGPU::holdCopy(Shape.Accesses,
-                     Layout.getTypeAllocSize(Variable.getAllocatedType()),
-                     Layout))
+  if (KGPU::isElementwiseCopy(
+          Shape.Accesses, Layout.getTypeAllocSize(Variable.getAllocatedType()),
+          Layout))
     return false;
   int64_t Used = 0;
   bool SavesAccesses = false;
@@ -170,9 +170,9 @@ bool StructSplitter::isProfitable() {
     const int64_t Size = Layout.getTypeAllocSize(C.Ty);
     Used += Size;
     SavesAccesses |=
-        !C.HasVariable ||
-        (Members.size() > 1 &&
-         KGPU::holdCopy(C.Accesses, (Last - First + 1) * Size, Layout));
+        !C.HasVariable || (Members.size() > 1 &&
+                           KGPU::isElementwiseCopy(
+                               C.Accesses, (Last - First + 1) * Size, Layout));
   }
   // Otherwise, one vector access can load all members of a structure.
   return SavesAccesses || 2 * Used <= Period ||

@@ -174,8 +174,8 @@ ArrayCopy ElementCopies::getCopy() const {
           {Stores.begin(), Stores.end()}};
 }
 
-bool KGPU::holdCopy(ArrayRef<ArrayAccess> Accesses, uint64_t Bytes,
-                    const DataLayout &Layout) {
+bool KGPU::isElementwiseCopy(ArrayRef<ArrayAccess> Accesses, uint64_t Bytes,
+                             const DataLayout &Layout) {
   return MatchElementCopies && ElementCopies(Layout).find(Accesses, Bytes);
 }
 

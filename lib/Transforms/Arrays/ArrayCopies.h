@@ -31,8 +31,8 @@ struct ArrayCopy {
 
 /// Whether the stores among \p Accesses fill \p Bytes bytes from offset 0 on
 /// with a copy of consecutive memory.
-bool holdCopy(ArrayRef<ArrayAccess> Accesses, uint64_t Bytes,
-              const DataLayout &Layout);
+bool isElementwiseCopy(ArrayRef<ArrayAccess> Accesses, uint64_t Bytes,
+                       const DataLayout &Layout);
 
 /// A private variable with all its users.
 class CopiedArray {

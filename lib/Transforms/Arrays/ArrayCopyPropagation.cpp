@@ -203,7 +203,7 @@ SourceMemory::SourceMemory(const CopiedArray &Array, const ArrayCopy &Copy,
                !AA.pointsToConstantMemory(Location)) {}
 
 bool SourceMemory::mayBeModifiedBy(const Instruction &Write) const {
-  return (IsShared && isModSet(KGPU::getEffectOfOthers(Write))) ||
+  return (IsShared && isModSet(KGPU::getConcurrentModRef(Write))) ||
          isModSet(AA.getModRefInfo(&Write, Location));
 }
 

@@ -7,7 +7,7 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "IR/Rewrite/AddressNumber.h"
+#include "IR/Rewrite/AddressExpressions.h"
 #include "Passes.h"
 #include "Transforms/Arrays/ArrayPasses.h"
 #include "llvm/Pass.h"
@@ -21,7 +21,7 @@ public:
   ExpandAddressConstants() : FunctionPass(ID) {}
 
   bool runOnFunction(Function &F) override {
-    return KGPU::computeAddressNumbers(F);
+    return KGPU::expandAddressArithmetic(F);
   }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.setPreservesAll();

@@ -315,7 +315,7 @@ bool SmallArray::isProfitableAsVectors() const {
   if (!getTargetFeatureFlag(KF_HAS_MK5_ISA) ||
       Count * ElementSize <= MinBytes || !isPowerOf2_64(Count) ||
       Element->getScalarSizeInBits() > MaxBits ||
-      KGPU::holdCopy(Shape.Accesses, Count * ElementSize, Layout))
+      KGPU::isElementwiseCopy(Shape.Accesses, Count * ElementSize, Layout))
     return false;
   // The cycles that an access saves compared with private memory.
   constexpr int ConstantIndex = 3, VariableLoad = -6, VariableStore = -8,

@@ -75,9 +75,9 @@ static bool hasLaneDependentOps(const Module &M) {
 bool UnifiedExpansion::runOnModule(Module &M) {
   const bool IsKernel = KGPUModuleInfo::isModuleCLKernel(M);
   if (ProgramKind(M).isPixel() && hasLaneDependentOps(M))
-    M.getOrInsertNamedMetadata(Mark::AsksOtherLanes);
+    M.getOrInsertNamedMetadata(Mark::DependsOnActiveLanes);
   // Kernels and their functions pass structures in memory.
-  bool Changed = !IsKernel && passMembers(M);
+  bool Changed = !IsKernel && scalarizeSignatures(M);
   Changed |= !IsKernel && lowerMatrices(M);
   Changed |= lowerUniformVariables(M);
   for (Function &F : M)

@@ -174,7 +174,7 @@ void KGPU::removeLoopGates(Function &F) {
     redirectExits(*Gate, [&](const BasicBlock &Target) {
       return Indexes.lookup(&Target) > Indexes.lookup(Gate);
     });
-    Gate->getTerminator()->setMetadata(Mark::EndsIteration,
+    Gate->getTerminator()->setMetadata(Mark::ReconvergingLatch,
                                        MDNode::get(F.getContext(), {}));
   }
 }

@@ -207,7 +207,7 @@ static Value *getRow(Value *V, Value *Width) {
 }
 
 /// (i / w + c) * w + i % w + d  ->  i + c * w + d
-Value *KGPU::joinRowAndColumn(BinaryOperator &Sum) {
+Value *KGPU::foldRowAndColumn(BinaryOperator &Sum) {
   Terms SumTerms(&Sum);
   Value *Column = SumTerms.take([](Value *V) {
     return match(V, m_CombineOr(m_SRem(m_Value(), m_Value()),

@@ -24,7 +24,7 @@ Value *rewriteRemainder(BinaryOperator &I);
 
 /// If \p Sum is computed from the row and the column of an index, returns the
 /// index, with the offset that is added to it. Returns null otherwise.
-Value *joinRowAndColumn(BinaryOperator &Sum);
+Value *foldRowAndColumn(BinaryOperator &Sum);
 
 } // namespace KGPU
 } // namespace llvm

@@ -135,7 +135,7 @@ static const BinaryOperator *findSum(const SelectInst &Last, unsigned Depth) {
   return nullptr;
 }
 
-Value *KGPU::rewriteSaturatingSum(SelectInst &Last) {
+Value *KGPU::rewriteSaturatingAdd(SelectInst &Last) {
   const unsigned Width = Last.getType()->getScalarSizeInBits();
   if (!Last.getType()->isIntOrIntVectorTy() ||
       (Width != 8 && Width != 16 && Width != 32))
@@ -177,7 +177,7 @@ static bool isTruncated(const Value *Narrow, const Value *Wide,
   }
 }
 
-Value *KGPU::rewriteLimitedSum(SelectInst &Select) {
+Value *KGPU::rewriteClampedValue(SelectInst &Select) {
   Value *Wide, *ClampedValue = Select.getFalseValue(),
                *Limit = Select.getTrueValue();
   const APInt *Bound;

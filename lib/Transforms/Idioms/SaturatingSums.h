@@ -21,13 +21,13 @@ namespace KGPU {
 
 /// If \p Last is the last of these selects, returns a saturating addition or
 /// subtraction; null otherwise.
-Value *rewriteSaturatingSum(SelectInst &Last);
+Value *rewriteSaturatingAdd(SelectInst &Last);
 
 /// If \p Select clamps a value to an upper limit, but only the comparison is in
 /// a wider type, returns a minimum in that type. Returns null otherwise:
 ///
 ///   (uchar)(x + y > 255 ? 255 : x + y)   ->   (uchar)min(x + y, 255)
-Value *rewriteLimitedSum(SelectInst &Select);
+Value *rewriteClampedValue(SelectInst &Select);
 
 } // namespace KGPU
 } // namespace llvm

@@ -139,7 +139,7 @@ static bool replaceWithSlots(Function &Kernel,
         none_of(A.uses(), UsesSlot))
       continue;
     IRBuilder<> B(&*Kernel.getEntryBlock().getFirstInsertionPt());
-    Value *Slot = KGPU::getHandedSlot(A);
+    Value *Slot = KGPU::getForwardedSlot(A);
     if (!Slot)
       Slot = B.getInt32(*(KGPU::isImage(A) ? Slots.getImageSlot(&A)
                                            : Slots.getSamplerSlot(&A)));

@@ -190,7 +190,7 @@ CLResourceAllocator::getSamplerSlot(const Value *Operand) const {
 Value *CLResourceAllocator::getSamplerNumber(const Value *Operand) const {
   const Value *Sampler = findResource(Operand);
   if (const auto *A = dyn_cast<Argument>(Sampler))
-    if (Argument *Handed = getHandedSlot(*A))
+    if (Argument *Handed = getForwardedSlot(*A))
       return Handed;
   if (getSamplerWord(Sampler) &&
       getAttributeWord(Kernel).has(AttrBlockInvoker)) {

@@ -58,7 +58,7 @@ static Function &createStub(Function &Body) {
   B.CreateRetVoid();
 
   for (Instruction &I : make_early_inc_range(Body.getEntryBlock()))
-    if (KGPU::isKernelNote(I)) {
+    if (KGPU::isKernelDescription(I)) {
       I.moveBefore(Call);
       for (Use &Operand : I.operands())
         if (const auto *A = dyn_cast<Argument>(Operand))
@@ -85,7 +85,7 @@ bool KernelStubGen::runOnModule(Module &M) {
     F->setName("__kernelbody_" + Stub.getName());
     F->replaceUsesWithIf(&Stub, [](Use &U) { return !isCall(U); });
     replaceInKernelList(*F, Stub);
-    KGPU::makeOrdinary(*F);
+    KGPU::convertToFunction(*F);
   }
   return !Called.empty();
 }

@@ -132,7 +132,7 @@ void PrintfWriter::copyText(Value *From) {
       "_printf_copy_text" + utostr(From->getType()->getPointerAddressSpace()),
       B.getVoidTy(), Buffer, From->getType());
   B.CreateCall(Callee, {getAddress(Record, B.getInt32(Offset)), From});
-  Offset += CLPrintf::LongestText;
+  Offset += CLPrintf::MaxStringLength;
   auto &F = *cast<Function>(Callee.getCallee());
   const IRBuilderBase::InsertPointGuard Guard(B);
   if (F.empty())
@@ -158,8 +158,9 @@ void PrintfWriter::defineCopyText(Function &F) {
   Index->addIncoming(B.getInt32(0), Entry);
   Index->addIncoming(NextIndex, Next);
   B.CreateCondBr(
-      B.CreateOr(B.CreateIsNull(Character),
-                 B.CreateICmpEQ(NextIndex, B.getInt32(CLPrintf::LongestText))),
+      B.CreateOr(
+          B.CreateIsNull(Character),
+          B.CreateICmpEQ(NextIndex, B.getInt32(CLPrintf::MaxStringLength))),
       Done, Next);
   B.SetInsertPoint(Done);
   B.CreateRetVoid();

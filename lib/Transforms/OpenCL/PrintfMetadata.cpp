@@ -73,7 +73,7 @@ static std::string createEntry(const Value &V, char Letter,
   } else if (Letter == 's' && V.getType()->isPointerTy()) {
     Argument.type_id = Arg_Metadata::Integer;
     Argument.is_runtime_value = true;
-    Argument.num_elements = CLPrintf::LongestText;
+    Argument.num_elements = CLPrintf::MaxStringLength;
   } else {
     Data = getConstantBytes(V);
     Argument.is_runtime_value = Data.empty();

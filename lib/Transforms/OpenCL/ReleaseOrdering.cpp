@@ -10,8 +10,8 @@
 #include "Chip/TargetFeatures.h"
 #include "IR/AddressSpaces.h"
 #include "IR/AtomicScope.h"
+#include "IR/Intrinsics/AtomicOrders.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
-#include "IR/Intrinsics/NumberedOrder.h"
 #include "Passes.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/IR/IRBuilder.h"
@@ -62,7 +62,7 @@ static bool mayReleaseToAllDevices(const Instruction &I) {
   auto *Scope = dyn_cast<ConstantInt>(I.getOperand(2));
   return (!Scope || Scope->getZExtValue() == MemoryScopeAllSVMDevices) &&
          (!Order ||
-          isReleaseOrStronger(KGPU::getNumberedOrder(Order->getZExtValue())));
+          isReleaseOrStronger(KGPU::decodeMemoryOrder(Order->getZExtValue())));
 }
 
 static void waitForWrites(CallInst &Fence) {

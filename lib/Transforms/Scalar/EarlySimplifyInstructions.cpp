@@ -157,7 +157,7 @@ static Value *subtractOffsets(Instruction &I) {
 static Value *rewrite(Instruction &I) {
   switch (I.getOpcode()) {
   case Instruction::Add:
-    if (Value *Joined = KGPU::joinRowAndColumn(cast<BinaryOperator>(I)))
+    if (Value *Joined = KGPU::foldRowAndColumn(cast<BinaryOperator>(I)))
       return Joined;
     return KGPU::rewriteCountedBits(I);
   case Instruction::And:
@@ -183,9 +183,9 @@ static Value *rewrite(Instruction &I) {
   case Instruction::URem:
     return KGPU::rewriteRemainder(cast<BinaryOperator>(I));
   case Instruction::Select:
-    if (Value *Limited = KGPU::rewriteLimitedSum(cast<SelectInst>(I)))
+    if (Value *Limited = KGPU::rewriteClampedValue(cast<SelectInst>(I)))
       return Limited;
-    return KGPU::rewriteSaturatingSum(cast<SelectInst>(I));
+    return KGPU::rewriteSaturatingAdd(cast<SelectInst>(I));
   default:
     return nullptr;
   }

@@ -119,7 +119,7 @@ ConstantRange Reduction::getRange(Value *V, Instruction &User) const {
   auto *Limit = dyn_cast<CallInst>(V);
   if (Limit && Limit->arg_size() == 2 &&
       isa<ConstantInt>(Limit->getArgOperand(1)))
-    if (const auto Limited = KGPU::getLimitedRange(
+    if (const auto Limited = KGPU::getMinMaxRange(
             *Limit, [&](Value &Operand) { return getRange(&Operand, *Limit); }))
       return *Limited;
   return Ranges.getConstantRange(V, &User, /*UndefAllowed=*/false);

@@ -12,8 +12,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Analysis/BufferDistance.h"
 #include "Analysis/IndexOffsets.h"
+#include "Analysis/PointerOffset.h"
 #include "IR/Metadata/Marks.h"
 #include "Passes.h"
 #include "Transforms/Scalar/ScalarPasses.h"
@@ -67,7 +67,7 @@ FunctionPass *llvm::createSplitGEPOffsetsPass() { return new SplitGEPOffsets; }
 /// to, so that 32-bit arithmetic may overflow.
 static bool hasNarrowIndex(const GetElementPtrInst &GEP) {
   return !GEP.getModule()->getNamedMetadata(KGPU::Mark::LargeBuffers) &&
-         KGPU::isShortDistance(GEP);
+         KGPU::hasNarrowOffset(GEP);
 }
 
 /// Finds the indexes with constants. Returns the sum of these constants in

@@ -1,7 +1,7 @@
 //===- VectorTrees.cpp - Reassociation of vector components ---------------===//
 
 #include "Transforms/Scalar/VectorTrees.h"
-#include "IR/Metadata/VectorPlace.h"
+#include "IR/Metadata/VectorComponent.h"
 #include "llvm/IR/BasicBlock.h"
 
 using namespace llvm;
@@ -22,7 +22,7 @@ VectorTrees::VectorTrees(BasicBlock &Block, FloatRanks &Ranks) : Ranks(Ranks) {
 
 bool VectorTrees::visit(Instruction &Root, OperandPairs &Pairs,
                         SmallVectorImpl<Instruction *> &Dead) {
-  if (!VectorPlace::of(Root))
+  if (!VectorComponent::of(Root))
     return false;
   const auto Vector = find_if(Unvisited, [&Root](ArrayRef<Instruction *> V) {
     return is_contained(V, &Root);
@@ -157,6 +157,6 @@ void VectorTrees::rebuildAll(MutableArrayRef<Component> Components,
     SmallVector<Value *, 4> Nodes;
     for (const auto &Tree : Trees)
       Nodes.push_back(Tree[Step]);
-    VectorPlace::mark(Nodes);
+    VectorComponent::mark(Nodes);
   }
 }

@@ -1,9 +1,9 @@
 //===- VectorTrees.h - Reassociation of vector components -------*- C++ -*-===//
 //
 // Reassociates the trees of scalars that are the components of a vector
-// (VectorPlace.h). All get the same order, so that each step can still be one
-// vector instruction: first the operands that all components share, which CSE
-// then merges, and after them those that differ:
+// (VectorComponent.h). All get the same order, so that each step can still be
+// one vector instruction: first the operands that all components share, which
+// CSE then merges, and after them those that differ:
 //
 //   %x = fadd (fadd %a, %u), %v          %x = fadd (fadd %u, %v), %a
 //   %y = fadd (fadd %b, %u), %v     =>   %y = fadd (fadd %u, %v), %b

@@ -282,7 +282,7 @@ static bool reducePressure(Function &F, const BarrierParts &Parts,
     Parts.getBarriers()[Value.Part - 1]
         ->getParent()
         ->getTerminator()
-        ->setMetadata(Mark::ComputesAgain, MDNode::get(F.getContext(), None));
+        ->setMetadata(Mark::DisablesCSE, MDNode::get(F.getContext(), None));
     NumFreed += getSize(*Value.I);
   }
   return NumFreed;

@@ -212,7 +212,7 @@ static void inlineBeforeKills(Module &M) {
 }
 
 bool LowerToKill::runOnModule(Module &M) {
-  const bool Changed = KGPU::moveToEntry(
+  const bool Changed = KGPU::inlineIntoEntries(
       M, [](Function &F) { return !collectKills(F).empty(); });
   bool Discards = false;
   for (Function &F : M)

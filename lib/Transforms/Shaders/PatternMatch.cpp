@@ -16,7 +16,7 @@
 #include "llvm/IR/PatternMatch.h"
 #include "Analysis/UniformitySources.h"
 #include "Chip/ModuleInfo.h"
-#include "Chip/PreferredNumbers.h"
+#include "Chip/NaNSemantics.h"
 #include "IR/Intrinsics/ImageAttributes.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -103,7 +103,7 @@ static Value *rewriteClamp(CallInst &Outer, IRBuilder<> &B) {
   // Unless that is the lower limit and the upper one is 1, the new code may
   // return the other limit.
   if (!(IsMin && IsOne) && !cast<CallInst>(OuterMinMax.X)->hasNoNaNs() &&
-      !KGPU::prefersNumbers(*Outer.getModule()))
+      !KGPU::mayDropNaNs(*Outer.getModule()))
     return nullptr;
   Type *T = Outer.getType();
   Value *X = InnerMinMax.X;

@@ -270,8 +270,8 @@ bool QuadOperations::runOnFunction(Function &F) {
 }
 
 bool QuadOperations::runOnModule(Module &M) {
-  bool IsChanged =
-      moveToEntry(M, [](Function &F) { return !collectMarked(F).empty(); });
+  bool IsChanged = inlineIntoEntries(
+      M, [](Function &F) { return !collectMarked(F).empty(); });
   for (Function &F : M)
     IsChanged |= runOnFunction(F);
   return IsChanged;

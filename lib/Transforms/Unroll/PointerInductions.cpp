@@ -18,7 +18,7 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Analysis/BufferDistance.h"
+#include "Analysis/PointerOffset.h"
 #include "IR/AddressSpaces.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
@@ -30,7 +30,7 @@
 #include "llvm/Pass.h"
 
 using namespace llvm;
-using KGPU::BufferDistance;
+using KGPU::PointerOffset;
 
 namespace {
 
@@ -117,8 +117,8 @@ bool PointerInduction::isOnlyUsedAsAddress(const Value &V) const {
 Optional<Difference> PointerInduction::getDifference(Value &End) const {
   const int64_t Size =
       DL.getTypeAllocSize(Phi.getType()->getPointerElementType());
-  const auto From = BufferDistance::of(*Start, DL),
-             To = BufferDistance::of(End, DL);
+  const auto From = PointerOffset::of(*Start, DL),
+             To = PointerOffset::of(End, DL);
   if (!Size || !L.isLoopInvariant(&End) || !From || !To ||
       From->Base != To->Base || (To->Constant - From->Constant) % Size)
     return None;
@@ -189,7 +189,7 @@ bool PointerInduction::run() {
   Type *T = Phi.getType();
   if (!T->isPointerTy() || T->getPointerAddressSpace() != GLOBAL_ADDR_SPACE)
     return false;
-  const auto Origin = BufferDistance::of(*Start, DL);
+  const auto Origin = PointerOffset::of(*Start, DL);
   if (!Origin || !isa<Argument>(Origin->Base) || !findSteps() ||
       !isReplaceable(Phi) ||
       !all_of(Steps,

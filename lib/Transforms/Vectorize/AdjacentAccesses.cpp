@@ -251,7 +251,7 @@ void Index::add(const Value &V, const APInt &Factor, unsigned Depth) {
     return;
   }
   if (++Depth <= MaxDepth) {
-    if (isSum(V, Layout)) {
+    if (isAddLike(V, Layout)) {
       const auto &Add = cast<Operator>(V);
       add(*Add.getOperand(0), Factor, Depth);
       return add(*Add.getOperand(1), Factor, Depth);

@@ -181,9 +181,9 @@ void Shader::setAddress(llvm::StringRef Name, uint64_t Address) {
 /// they copy into registers.
 unsigned Shader::getOwnSlot() const {
   const bool IsCopied = llvm::any_of(Preloads, [](const KGPUObjConstBuffer &R) {
-    return R.BufferIndex == KGPUObjConstBuffer::OwnConstants && !R.Start;
+    return R.BufferIndex == KGPUObjConstBuffer::EmbeddedConstants && !R.Start;
   });
-  return IsGLES && !IsCopied ? 0 : KGPUObjConstBuffer::OwnConstants;
+  return IsGLES && !IsCopied ? 0 : KGPUObjConstBuffer::EmbeddedConstants;
 }
 
 void Shader::preload(GlobalMemory &Memory) {
@@ -197,7 +197,7 @@ void Shader::preload(GlobalMemory &Memory) {
   }
   for (const KGPUObjConstBuffer &R : Preloads)
     for (unsigned N = 0; N < R.Size; ++N) {
-      if (R.BufferIndex == KGPUObjConstBuffer::OwnConstants) {
+      if (R.BufferIndex == KGPUObjConstBuffer::EmbeddedConstants) {
         P.setConstant(R.Reg + N, OwnConstants[R.Start / 4 + N]);
         continue;
       }

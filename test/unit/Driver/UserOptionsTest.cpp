@@ -88,7 +88,7 @@ TEST(UserOptions, LaterOptionsWinAndNumbersAreRead) {
   EXPECT_TRUE(P.OptimizeForSize);
   EXPECT_EQ(P.BackEnd[OPT_REGISTER_FOOTPRINT], 0);
   EXPECT_EQ(P.BackEnd[OPT_SINGLE_POOL_MODE], 1);
-  EXPECT_EQ(P.Accelerate16Bit, Choice::Off);
+  EXPECT_EQ(P.Accelerate16Bit, Tristate::Off);
   EXPECT_EQ(P.UnrollThreshold, -7);
   EXPECT_EQ(P.BackEnd[OPT_SCHED_RULE], 2);
   EXPECT_EQ(P.BackEnd[OPT_BINDLESS_MODE], 7);

@@ -373,10 +373,10 @@ declare void @llvm.kgpu.global.fset.reg.p0v4f32.v4f32(<4 x float>*, <4 x float>,
               "");
     return getSection<KGPUObj::u32>(Object, SECT_PS_METADATA).front();
   };
-  constexpr uint32_t AsksOtherLanes = 4;
-  EXPECT_EQ(GetFlags("xor i1 %is.first, true") & AsksOtherLanes, 0u);
+  constexpr uint32_t DependsOnActiveLanes = 4;
+  EXPECT_EQ(GetFlags("xor i1 %is.first, true") & DependsOnActiveLanes, 0u);
   EXPECT_NE(GetFlags("call i1 @llvm.kgpu.subgroup.bany(i1 %is.first)") &
-                AsksOtherLanes,
+                DependsOnActiveLanes,
             0u);
 }
 

@@ -2,7 +2,7 @@
 
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Encode/Instr/InstrEncoder.h"
-#include "CodeGen/Target/Instr/EmbeddedNumbers.h"
+#include "CodeGen/Target/Instr/ALUImmediates.h"
 #include "CodeGen/Target/Instr/InstrPredicates.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "llvm/Support/MathExtras.h"
@@ -263,7 +263,7 @@ uint64_t KGPUInstrEncoder::encodeALU3(const MachineInstr &MI) {
   const MachOpdSet Dst = KGPUInstrInfo::getISADstOpd(MI, 0);
   const bool DstFull = isFull(MI, Dst);
   const bool Full = computesFull(MI, Sources);
-  const bool Small = KGPU::hasShortImmediates(MI);
+  const bool Small = KGPU::hasNarrowImmediates(MI);
   const bool Src0Const = isConstantSource(Sources[0], Small);
   const bool Src2Const = isConstantSource(Sources[2], Small);
   checkALU3Sources(Sources, Src0Const, Src2Const);
@@ -483,7 +483,7 @@ uint64_t KGPUInstrEncoder::encodeMove(const MachineInstr &MI) {
   F::Round.set(Word, Mod::Rounding.get(Modifiers));
   F::SrcClass.set(Word, unsigned(getSourceType(Src)));
   encodeMoveDestination(MI, Word);
-  F::SrcType.set(Word, KGPU::InstrInfo::readsConstantAsResult(MI, Program)
+  F::SrcType.set(Word, KGPU::InstrInfo::readsConstantInDstPrecision(MI, Program)
                            ? MOVCVTInstrInfo::getDstDataType(MI)
                            : MOVCVTInstrInfo::getSrcDataType(MI));
   F::DstType.set(Word, MOVCVTInstrInfo::getDstDataType(MI));

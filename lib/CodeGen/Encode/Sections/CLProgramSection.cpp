@@ -490,5 +490,5 @@ void llvm::setCLProgram(KGPUEncodeContext &Context) {
   for (const std::string &Record : Kernels)
     Bytes += Record;
   Bytes.resize(std::max<size_t>(Bytes.size(), KGPUMinCLProgSize));
-  Context.Object.setWhole(SECT_CL_PROGRAM, std::move(Bytes));
+  Context.Object.setSingleEntry(SECT_CL_PROGRAM, std::move(Bytes));
 }

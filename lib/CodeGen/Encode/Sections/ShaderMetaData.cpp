@@ -76,7 +76,7 @@ static uint32_t getFlags(const KGPUEncodeContext &Context) {
       {Flag::CopiesSharedConstants, Facts.HasSTSC},
       {Flag::Preamble, Facts.HasPreamble},
       {Flag::InstanceBasedUniforms,
-       KGPU::needsWavesOfOneInstance(Context.M) ||
+       KGPU::needsWaveUniformInstance(Context.M) ||
            Context.M.getNamedMetadata(
                "kgpu.use.instance.based.perwave.uniform")},
       {Flag::SplitPools, Context.hasSplitPools()},

@@ -226,10 +226,10 @@ void llvm::setStageMetaData(KGPUEncodeContext &Context) {
       continue;
     RecordWords Record = readGlobal(Context.M, Stage.Global, Stage.NumWords);
     if (Context.Program.isPixel()) {
-      constexpr uint32_t AsksOtherLanes = 4;
+      constexpr uint32_t DependsOnActiveLanes = 4;
       Record[0] |= Context.Facts.UsesLocalMem;
-      if (Context.M.getNamedMetadata(Mark::AsksOtherLanes))
-        Record[0] |= AsksOtherLanes;
+      if (Context.M.getNamedMetadata(Mark::DependsOnActiveLanes))
+        Record[0] |= DependsOnActiveLanes;
       Record[1] += countPixelInputs(Context);
     }
     Context.Object.addWords(Stage.Type, Record);

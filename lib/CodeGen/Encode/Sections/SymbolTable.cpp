@@ -162,7 +162,7 @@ void SymbolTable::writeProgramScopeVariables() {
 
 /// Whether the initial value of a variable contains an address in \p G.
 static bool isAddressInData(const GlobalVariable &G) {
-  return !KGPU::acceptsReaders(G, [](const Use &U) {
+  return !KGPU::acceptsUses(G, [](const Use &U) {
     if (!isa<llvm::Constant>(U.getUser()))
       return Verdict::Accepted;
     return isa<GlobalVariable>(U.getUser()) ? Verdict::Refused : Verdict::Open;

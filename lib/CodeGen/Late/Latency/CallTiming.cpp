@@ -14,7 +14,7 @@ using namespace llvm::KGPU;
 /// analyse.
 static bool hasUnknownWaits(const MachineFunction &MF) {
   return any_of(MF, [](const MachineBasicBlock &MBB) {
-    return any_of(MBB, hasOwnLatencyFill);
+    return any_of(MBB, hasManualWaits);
   });
 }
 

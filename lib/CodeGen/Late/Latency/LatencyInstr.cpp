@@ -117,7 +117,7 @@ static bool issuesInHalfPairs(const MachineInstr &MI) {
   return getTargetFeatureFlag(KF_HALF_PAIR_ISSUE) && Info::isHalfDstInstr(MI) &&
          !Info::isRelAddrInstruction(MI) &&
          (Info::isHalfSrcInstr(MI, 0) ||
-          InstrInfo::readsConstantAsResult(
+          InstrInfo::readsConstantInDstPrecision(
               MI, KGPUTargetMachine::get(*MI.getMF()).CompileOpts.Program));
 }
 

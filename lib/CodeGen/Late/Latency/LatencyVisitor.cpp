@@ -106,7 +106,7 @@ LatencyVisitor::visitBlock(MachineBasicBlock &MBB, bool IsInPreamble) {
     Known.reserve(MBB.size());
     // Only early preambles run on the scalar unit.
     for (MachineInstr &MI : MBB)
-      if (!MI.isDebugInstr() && !hasOwnLatencyFill(MI))
+      if (!MI.isDebugInstr() && !hasManualWaits(MI))
         Known.emplace_back(MI, IsInPreamble && TM.hasEarlyPreamble());
   }
   for (const LatencyInstr &Instr : Known)

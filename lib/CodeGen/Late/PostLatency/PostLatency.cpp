@@ -44,7 +44,7 @@ FunctionPass *llvm::createKGPUPostLatencyPass() { return new PostLatency; }
 /// once.
 static void addBarForGPRReuse(MachineFunction &MF) {
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
-  TM.ReusesGPRs = takesTurns(MF);
+  TM.ReusesGPRs = needsRegisterReuse(MF);
   if (!TM.ReusesGPRs)
     return;
   const MCInstrDesc &Barrier = MF.getSubtarget().getInstrInfo()->get(BAR);

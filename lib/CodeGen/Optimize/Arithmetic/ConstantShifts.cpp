@@ -14,8 +14,8 @@
 
 #include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/State/RegisterHints.h"
+#include "CodeGen/Target/Instr/ALUImmediates.h"
 #include "CodeGen/Target/Instr/Classes/MOVCVTInstrInfo.h"
-#include "CodeGen/Target/Instr/EmbeddedNumbers.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"
 #include "llvm/CodeGen/MachineFunction.h"
@@ -95,7 +95,7 @@ static bool combineWithProduct(MachineInstr &MI) {
   const int64_t Factor = Product->getOperand(2).getImm()
                          << (MI.getOperand(2).getImm() & 31);
   if (!Value.isVirtual() || KGPURI::isBound(MRI, Value) || Factor < 0 ||
-      !isEmbedded(*Product, Factor))
+      !isLegalImmediate(*Product, Factor))
     return false;
   MI.setDesc(Product->getDesc());
   MI.getOperand(1).setReg(Value);

@@ -20,7 +20,7 @@
 #include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/Schedule/IssueDistance.h"
 #include "CodeGen/State/RegisterHints.h"
-#include "CodeGen/Target/Instr/EmbeddedNumbers.h"
+#include "CodeGen/Target/Instr/ALUImmediates.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/ModifierWord.h"
 #include "llvm/ADT/DenseSet.h"
@@ -164,8 +164,9 @@ MachineInstr *Fuser::replace(MachineInstr *New,
 /// Returns the opcode of the multiply-add for \p Product, or 0.
 static unsigned getMadOpcode(const MachineInstr &Product) {
   const auto GetIfEncodable = [&](unsigned Opcode) {
-    return hasShortImmediates(InstrKind(Opcode)) &&
-                   isEmbedded(InstrKind(Opcode), Product.getOperand(2).getImm())
+    return hasNarrowImmediates(InstrKind(Opcode)) &&
+                   isLegalImmediate(InstrKind(Opcode),
+                                    Product.getOperand(2).getImm())
                ? Opcode
                : 0;
   };
@@ -236,14 +237,14 @@ bool Fuser::isMul24Operand(Register Reg, bool IsIndex) const {
   // An indexed array may be written between the shift and the add.
   return Def && !isConstant(Reg) &&
          KGPURI::getKind(MRI, Reg) != KGPURI::RegAgg &&
-         (IsIndex || givesLocalId(*Def) || hasShortResult(*Def));
+         (IsIndex || definesLocalIds(*Def) || hasMul24Result(*Def));
 }
 
 /// (x << c) + y is x * 2^c + y, which doesn't wait for the shift. The shift may
 /// have other uses.
 MachineInstr *Fuser::fuseShift() {
   if (!InstrKind(MI).is(IADDrr, UADDrr) || !isPlain(MI) ||
-      !hasShortImmediates(InstrKind(IMAD24irr)))
+      !hasNarrowImmediates(InstrKind(IMAD24irr)))
     return nullptr;
   const Register Dst = MI.getOperand(0).getReg();
   const bool IsAddress =
@@ -258,7 +259,7 @@ MachineInstr *Fuser::fuseShift() {
         !isMul24Operand(getSource(*Shift, 0), IsAddress && Src == 1))
       continue;
     const int64_t Factor = int64_t(1) << Shift->getOperand(2).getImm();
-    if (!isEmbedded(InstrKind(IMAD24irr), Factor))
+    if (!isLegalImmediate(InstrKind(IMAD24irr), Factor))
       continue;
     return replace(build(IMAD24irr, Dst, Factor, getSource(*Shift, 0),
                          getSource(MI, !Src)),

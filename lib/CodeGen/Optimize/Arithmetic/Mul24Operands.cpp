@@ -8,7 +8,7 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-bool KGPU::givesLocalId(const MachineInstr &MI) {
+bool KGPU::definesLocalIds(const MachineInstr &MI) {
   return KGPUInstrInfo::isFakeMove(MI) &&
          any_of(MI.uses(), [](const MachineOperand &MO) {
            return MO.isGlobal() && MO.getGlobal()->getName() ==
@@ -16,7 +16,7 @@ bool KGPU::givesLocalId(const MachineInstr &MI) {
          });
 }
 
-bool KGPU::hasShortResult(const MachineInstr &MI) {
+bool KGPU::hasMul24Result(const MachineInstr &MI) {
   if (!isPlain(MI))
     return false;
   if (ALU2InstrInfo::isCmpsInstruction(MI))

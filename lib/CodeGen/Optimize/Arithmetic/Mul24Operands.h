@@ -9,10 +9,10 @@ class MachineInstr;
 namespace KGPU {
 
 /// Whether \p MI defines the local IDs of a work-item, which are always small.
-bool givesLocalId(const MachineInstr &MI);
+bool definesLocalIds(const MachineInstr &MI);
 
 /// Whether the result of \p MI always fits into 24 bits with its sign.
-bool hasShortResult(const MachineInstr &MI);
+bool hasMul24Result(const MachineInstr &MI);
 
 } // namespace KGPU
 } // namespace llvm

@@ -61,7 +61,7 @@ private:
 /// Constraints of inline assembly request constant registers. Folds only if all
 /// uses of the copy are such operands.
 bool ConstantCopy::foldIntoAssembly() {
-  if (!all_of(MRI.use_nodbg_operands(Value), KGPU::wantsConstant))
+  if (!all_of(MRI.use_nodbg_operands(Value), KGPU::requiresConstantReg))
     return false;
   for (MachineOperand &Use :
        make_early_inc_range(MRI.use_nodbg_operands(Value))) {

@@ -14,7 +14,7 @@
 
 #include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/State/RegisterHints.h"
-#include "CodeGen/Target/Instr/EmbeddedNumbers.h"
+#include "CodeGen/Target/Instr/ALUImmediates.h"
 #include "CodeGen/Target/Instr/OperandForms.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -41,7 +41,7 @@ static bool canEncode(const MachineInstr &User, const MachineOperand &Imm) {
   const unsigned Type = KGPUInstrInfo::getKGPUDataType(User);
   if (Imm.isImm()) {
     const bool IsUnsigned = Type == KGPU_DT_U16 || Type == KGPU_DT_U32;
-    return Type >= KGPU_DT_U16 && isEmbedded(User, Imm.getImm()) &&
+    return Type >= KGPU_DT_U16 && isLegalImmediate(User, Imm.getImm()) &&
            !(IsUnsigned && Imm.getImm() < 0);
   }
   const APFloat &Value = Imm.getFPImm()->getValueAPF();
@@ -87,7 +87,7 @@ static bool fold(MachineOperand &Use, const MachineOperand &Imm) {
   const bool HasThree = Class == KIC_ALU3;
   if ((!HasThree && Class != KIC_ALU2) ||
       KGPUInstrInfo::isRelAddrInstruction(User) || !canEncode(User, Imm) ||
-      (HasThree && !hasShortImmediates(User)))
+      (HasThree && !hasNarrowImmediates(User)))
     return false;
   unsigned Src = User.getOperandNo(&Use) - 1;
   const unsigned NumSources = HasThree ? 3 : 2;

@@ -50,7 +50,7 @@ bool KGPU::separatePassedInputs(MachineFunction &MF) {
     for (MachineInstr &MI : Block)
       if (MI.isCopy() && isInput(MRI, MI.getOperand(1).getReg()) &&
           any_of(MRI.use_nodbg_instructions(MI.getOperand(0).getReg()),
-                 KGPUInstrInfo::isOutputNote))
+                 KGPUInstrInfo::isOutputMarker))
         InputCopies.push_back(&MI);
   for (MachineInstr *Copy : InputCopies)
     replaceWithMove(*Copy);

@@ -145,7 +145,7 @@ static bool foldUniformVector(MachineInstr &Sample, unsigned N) {
         Register(First + MO.index()))
       return false;
   if (Source.size() > 1)
-    KGPURI::joinVector(MRI, First, Source.size());
+    KGPURI::mergeVectors(MRI, First, Source.size());
   for (const auto &MO : enumerate(Source)) {
     MO.value()->setReg(First + MO.index());
     MRI.clearKillFlags(First + MO.index());

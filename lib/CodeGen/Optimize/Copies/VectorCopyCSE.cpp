@@ -169,7 +169,7 @@ bool BlockVectors::share() {
   return Changed;
 }
 
-bool KGPU::shareEqualVectors(MachineFunction &MF) {
+bool KGPU::reuseVectorCopies(MachineFunction &MF) {
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)
     Changed |= BlockVectors(Block).share();

@@ -116,7 +116,7 @@ MachineBasicBlock *Sinker::splitEdgeToUses(MachineInstr &MI) {
            !Dominators.dominates(Succ, &Block) && isUsedOnlyOnEdge(MI, *Succ);
   });
   MachineBasicBlock *Target = To == Block.succ_end() ? nullptr : *To,
-                    *New = Target ? splitPath(Block, *Target) : nullptr;
+                    *New = Target ? splitEdge(Block, *Target) : nullptr;
   if (New)
     Dominators.recordSplitCriticalEdge(&Block, Target, New);
   return New;

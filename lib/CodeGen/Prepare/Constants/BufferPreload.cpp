@@ -30,7 +30,7 @@
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/BufferUsage.h"
 #include "IR/Metadata/ConstantFileLocation.h"
-#include "IR/Metadata/PlacedBufferRanges.h"
+#include "IR/Metadata/PreloadedBufferRanges.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
 #include "Passes.h"
 #include "Support/Recovery.h"
@@ -465,8 +465,9 @@ static void replaceSharedLoads(Module &M, KGPUTargetMachine &TM) {
 /// of another shader.
 static void usePlacedRanges(Module &M, const KGPUTargetMachine &TM) {
   BufferRanges Reads(M);
-  for (const KGPU::PlacedBufferRange &Placed : KGPU::getPlacedBufferRanges(M)) {
-    if (Placed.Slot == KGPU::PlacedBufferRange::LiteralSlot)
+  for (const KGPU::PreloadedBufferRange &Placed :
+       KGPU::getPlacedBufferRanges(M)) {
+    if (Placed.Slot == KGPU::PreloadedBufferRange::LiteralSlot)
       continue;
     Range R{{Buffer::NoBase, Placed.Slot},
             Placed.FirstRow,

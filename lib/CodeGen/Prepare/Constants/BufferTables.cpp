@@ -8,7 +8,7 @@
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/BufferUsage.h"
-#include "IR/Metadata/OwnBuffer.h"
+#include "IR/Metadata/EmbeddedBuffer.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -75,7 +75,7 @@ static bool isCopied(const Module &M, unsigned Slot) {
 /// shader doesn't use it.
 static Optional<unsigned> findSlot(Module &M) {
   if (ProgramKind(M).isDX11())
-    return unsigned(KGPUObjConstBuffer::OwnConstants);
+    return unsigned(KGPUObjConstBuffer::EmbeddedConstants);
   if (!ProgramKind(M).isGLEX())
     return None;
   constexpr unsigned First = 0;
@@ -84,7 +84,7 @@ static Optional<unsigned> findSlot(Module &M) {
     const Optional<Buffer> From = Reads.getBuffer(*Load);
     return From && !(From->isBound() && From->Slot == First);
   };
-  const bool IsFree = !getOwnBuffer(M).empty() ||
+  const bool IsFree = !getEmbeddedBuffer(M).empty() ||
                       (!isCopied(M, First) && all_of(M, [&](Function &F) {
                         return all_of(getBufferLoads(F), UsesOtherSlot);
                       }));
@@ -143,8 +143,8 @@ bool KGPU::moveToEmbeddedBuffer(GlobalVariable &G) {
   const std::vector<uint32_t> Words = getWords(G);
   if (Words.empty())
     return false;
-  const unsigned First = addToOwnBuffer(M, Words);
-  noteBufferRead(M, *Slot);
+  const unsigned First = addToEmbeddedBuffer(M, Words);
+  recordBufferRead(M, *Slot);
   // Addresses are offsets from the start of the table.
   Constant *Start = ConstantPointerNull::get(G.getType());
   Reads.redirect([&](Function &) -> Value & { return *Start; });

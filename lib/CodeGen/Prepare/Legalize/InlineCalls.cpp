@@ -54,7 +54,7 @@ ModulePass *llvm::createMarkUncallableFunctionsPass(unsigned Registers) {
 /// Whether \p T has integers for which the calling convention has no registers.
 static bool hasUnsupportedWidth(const Type *T) {
   const Type *Element = T->getScalarType();
-  return KGPU::isOddInteger(Element) ||
+  return KGPU::needsPromotion(Element) ||
          (Element->isIntegerTy() && Element->getIntegerBitWidth() > 64);
 }
 
@@ -75,7 +75,7 @@ static bool isCallable(const Function &F, unsigned Registers) {
   unsigned Words = 0;
   for (const KGPU::Member &M : KGPU::getMembers(Result))
     Words += KGPU::countWords(Layout, M.T);
-  return Words <= KGPU::MostResultWords &&
+  return Words <= KGPU::MaxReturnWords &&
          Layout.getTypeAllocSize(Result) <= 16 * (Registers - BelowResults);
 }
 

@@ -31,7 +31,7 @@
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/Marks.h"
-#include "IR/Metadata/VectorPlace.h"
+#include "IR/Metadata/VectorComponent.h"
 #include "IR/Rewrite/MemoryPieces.h"
 #include "IR/Rewrite/UseReplacement.h"
 #include "Passes.h"
@@ -111,7 +111,7 @@ private:
   void computeElements(Instruction &I, function_ref<Value *(unsigned)> Make) {
     setElements(I, Make);
     if (MarksVectors)
-      KGPU::VectorPlace::mark(getParts(&I).Elements);
+      KGPU::VectorComponent::mark(getParts(&I).Elements);
   }
   void replace(Instruction &I, Value *V);
 

@@ -148,7 +148,7 @@ bool PreambleHoisting::isBound(const Instruction &I) {
 bool PreambleHoisting::canHoistLoad(const Instruction &I) {
   const Module &M = *Kernel.getParent();
   const Value &Pointer = *I.getOperand(0);
-  if (M.getNamedMetadata(Mark::WritesConstants) && !isPassedStructure(Pointer))
+  if (M.getNamedMetadata(Mark::WritesConstants) && !isByValStructure(Pointer))
     return false;
   if (executesAlways(*I.getParent()) ||
       (I.hasMetadata(Mark::ReadOnlyUniformLoad) && isBound(I)))
@@ -222,14 +222,14 @@ void PreambleHoisting::selectResults(unsigned Free) {
   }
   unsigned NumWords = 0;
   for (Instruction *I : reverse(Hoistable)) {
-    const bool IsUsed = getFarBuffer(*I) || any_of(I->users(), [&](User *U) {
+    const bool IsUsed = getBiasedBuffer(*I) || any_of(I->users(), [&](User *U) {
                           return !ToErase.contains(cast<Instruction>(U));
                         });
     if (IsUsed) {
       const unsigned Words = countWords(*I->getType());
       // The registers are worth more for other results of the following
       // kernels.
-      const unsigned Limit = getFarBuffer(*I) ? BaseLimit : Free;
+      const unsigned Limit = getBiasedBuffer(*I) ? BaseLimit : Free;
       if (!Words || isWordExtension(*I) ||
           Costs[I] < getMinResultCost(*I->getType()) ||
           NumWords + Words > Limit)
@@ -346,8 +346,8 @@ void PreambleHoisting::addBiasedBases() {
   const std::vector<Instruction *> Rest = Hoistable.takeVector();
   const SmallPtrSet<const Instruction *, 32> Hoisted(Rest.begin(), Rest.end());
   IRBuilder<> B(&*Kernel.getEntryBlock().getFirstInsertionPt());
-  for (Argument *Buffer : findFarBuffers(Kernel, TM, Hoisted)) {
-    auto *Base = cast<Instruction>(createFarStart(*Buffer, B));
+  for (Argument *Buffer : findBiasedBuffers(Kernel, TM, Hoisted)) {
+    auto *Base = cast<Instruction>(createBiasedBase(*Buffer, B));
     Hoistable.insert(cast<Instruction>(Base->getOperand(0)));
     Hoistable.insert(Base);
     BiasedBases.emplace_back(Base);
@@ -356,7 +356,7 @@ void PreambleHoisting::addBiasedBases() {
 }
 
 bool PreambleHoisting::build(unsigned &Free, bool MayLock) {
-  for (Instruction *I : findDispatchValues(Kernel))
+  for (Instruction *I : findDispatchUniformValues(Kernel))
     if (canHoist(*I) && all_of(I->operands(), [&](const Use &Operand) {
           auto *Value = dyn_cast<Instruction>(Operand);
           return !Value || Hoistable.contains(Value);

@@ -120,8 +120,8 @@ void PreambleBuilder::clone(const PreambleWork &Work) {
     if (!Work.Results.count(I))
       continue;
     Stored.push_back({I, store(*Copy)});
-    if (const Argument *Buffer = getFarBuffer(*I))
-      setFarStartWords(*Buffer, Stored.back().second);
+    if (const Argument *Buffer = getBiasedBuffer(*I))
+      setBiasedBaseRegisters(*Buffer, Stored.back().second);
   }
 }
 

@@ -123,7 +123,7 @@ unsigned KGPU::getPreambleCost(const Instruction &I) {
   if (isMemoryLoad(I))
     return readsRegisters(I) ? 0 : 8;
   // Five instructions, some of which fill idle slots.
-  if (getFarBuffer(I))
+  if (getBiasedBuffer(I))
     return 4;
   switch (I.getOpcode()) {
   case Instruction::GetElementPtr:

@@ -234,7 +234,7 @@ static bool promoteSharedConstants(Function &F, KGPUTargetMachine &TM) {
     } else if (!Data) {
       Data = &declareCopiedConstants(
           *F.getParent(),
-          takeSharedConstants(TM, *F.getParent(), Count->getZExtValue()),
+          reserveSharedConstants(TM, *F.getParent(), Count->getZExtValue()),
           Count->getZExtValue());
       IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
       B.CreateCall(KGPU::getDeclaration(F.getParent(), Intrinsic::kgpu_stsc,

@@ -66,7 +66,7 @@ static bool isFree(const Instruction &I, const Use &U, const DataLayout &DL) {
 /// block.
 static bool sinkToUsers(Instruction &I, const DataLayout &DL) {
   // The next iteration needs the result, so that it has a register already.
-  if (isa<GetElementPtrInst>(I) && isCounterStep(I))
+  if (isa<GetElementPtrInst>(I) && isInductionIncrement(I))
     return false;
   DenseMap<BasicBlock *, Instruction *> Clones;
   for (Use &U : make_early_inc_range(I.uses())) {

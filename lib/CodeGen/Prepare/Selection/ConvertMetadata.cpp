@@ -3,7 +3,7 @@
 // Combine calls are hints for instruction selection: their arguments should get
 // consecutive registers. But they also use these arguments, which keeps them
 // alive and in one block, so the other passes exchange the same hint as
-// metadata (VectorPlace.h). This pass converts it for modules of the newer
+// metadata (VectorComponent.h). This pass converts it for modules of the newer
 // graphics drivers.
 //
 //   %y = fadd %a, 2.0, !combine !{%v, 1}      %y = fadd %a, 2.0
@@ -15,7 +15,7 @@
 #include "Chip/ProgramKind.h"
 #include "CodeGen/Prepare/PreparePasses.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
-#include "IR/Metadata/VectorPlace.h"
+#include "IR/Metadata/VectorComponent.h"
 #include "Passes.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
@@ -104,7 +104,7 @@ static bool convert(BasicBlock &Block) {
     combine(Vector);
   }
   for (Instruction &I : Block)
-    KGPU::VectorPlace::remove(I);
+    KGPU::VectorComponent::remove(I);
   return !Vectors.empty();
 }
 

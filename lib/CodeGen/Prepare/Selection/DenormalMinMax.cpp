@@ -99,7 +99,7 @@ static bool mayReturnLaneOperand(const Instruction &I) {
 /// between lanes, bitcast to float. Returns false if it has any other use.
 static bool findExchangedFloats(Instruction &Word,
                                 SmallVectorImpl<Instruction *> &Floats) {
-  return KGPU::acceptsReaders(Word, [&Floats](const Use &U) {
+  return KGPU::acceptsUses(Word, [&Floats](const Use &U) {
     auto &User = *cast<Instruction>(U.getUser());
     if (const auto *Call = dyn_cast<CallInst>(&User))
       return isLaneExchange(*Call, *U) ? Verdict::Open : Verdict::Refused;

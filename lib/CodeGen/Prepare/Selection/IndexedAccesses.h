@@ -24,8 +24,8 @@ namespace KGPU {
 /// may have a negative offset, and so need a biased base. Ignores the accesses
 /// in \p Excluded.
 SmallSetVector<Argument *, 4>
-findFarBuffers(Function &F, const KGPUTargetMachine &TM,
-               const SmallPtrSetImpl<const Instruction *> &Excluded);
+findBiasedBuffers(Function &F, const KGPUTargetMachine &TM,
+                  const SmallPtrSetImpl<const Instruction *> &Excluded);
 } // namespace KGPU
 
 } // namespace llvm

@@ -10,8 +10,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Analysis/BufferDistance.h"
 #include "Analysis/IndexSigns.h"
+#include "Analysis/PointerOffset.h"
 #include "CodeGen/Prepare/PreparePasses.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
@@ -22,7 +22,7 @@
 #include "llvm/Pass.h"
 
 using namespace llvm;
-using KGPU::BufferDistance;
+using KGPU::PointerOffset;
 
 namespace {
 class UnsignedOffsets : public FunctionPass {
@@ -46,7 +46,7 @@ FunctionPass *llvm::createUnsignedOffsetsPass() { return new UnsignedOffsets; }
 
 /// Whether \p Offset can't be negative in \p Block: no index is, and one of
 /// them is large enough to make up for a negative constant.
-static bool isNonNegative(const BufferDistance &Offset, const BasicBlock &Block,
+static bool isNonNegative(const PointerOffset &Offset, const BasicBlock &Block,
                           const DataLayout &DL, const DominatorTree &DT) {
   int64_t Missing = std::max<int64_t>(-Offset.Constant, 0);
   for (const auto &[Index, Size] : Offset.Steps) {
@@ -76,11 +76,12 @@ bool UnsignedOffsets::runOnFunction(Function &F) {
   for (Instruction &I : instructions(F)) {
     Value *Pointer = KGPU::getAccessedPointer(I);
     const auto Offset =
-        Pointer ? BufferDistance::of(*Pointer, DL) : Optional<BufferDistance>();
+        Pointer ? PointerOffset::of(*Pointer, DL) : Optional<PointerOffset>();
     if (!Offset || !isa<Argument>(Offset->Base) ||
         !(IsPromised || isNonNegative(*Offset, *I.getParent(), DL, DT)))
       continue;
-    I.setMetadata(KGPU::Mark::LeadsForward, MDNode::get(F.getContext(), {}));
+    I.setMetadata(KGPU::Mark::HasUnsignedOffset,
+                  MDNode::get(F.getContext(), {}));
     Changed = true;
   }
   return Changed;

@@ -23,7 +23,7 @@
 #include "CodeGen/Prepare/PreparePasses.h"
 #include "CodeGen/Prepare/WideIntegers/WidenIntegers.h"
 #include "CodeGen/Prepare/WideIntegers/WordEmulator.h"
-#include "IR/Rewrite/AddressNumber.h"
+#include "IR/Rewrite/AddressExpressions.h"
 #include "IR/Rewrite/MemoryPieces.h"
 #include "IR/Rewrite/UseReplacement.h"
 #include "Passes.h"
@@ -442,11 +442,11 @@ void WordEmulator::visitPtrToIntInst(PtrToIntInst &I) {
   Value *Pointer = I.getPointerOperand();
   Words Result;
   if (DL.getPointerTypeSizeInBits(Pointer->getType()) == 32) {
-    Result = {KGPU::createAddressNumber(B, Pointer, B.getInt32Ty())};
+    Result = {KGPU::createAddressCast(B, Pointer, B.getInt32Ty())};
   } else {
     // The address remains a 64-bit value, whose two registers are the words.
     Value *Pair = B.CreateBitCast(
-        KGPU::createAddressNumber(B, Pointer, B.getInt64Ty()), pairType());
+        KGPU::createAddressCast(B, Pointer, B.getInt64Ty()), pairType());
     Result = {B.CreateExtractElement(Pair, B.getInt32(0), "res_lo"),
               B.CreateExtractElement(Pair, B.getInt32(1), "res_hi")};
   }

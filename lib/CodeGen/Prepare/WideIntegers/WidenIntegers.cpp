@@ -25,7 +25,7 @@ static unsigned getPromotedWidth(unsigned Width) {
                     : std::max<unsigned>(8, PowerOf2Ceil(Width));
 }
 
-bool KGPU::isOddInteger(const Type *T) {
+bool KGPU::needsPromotion(const Type *T) {
   return T->isIntegerTy() && !T->isIntegerTy(1) &&
          getPromotedWidth(T->getIntegerBitWidth()) != T->getIntegerBitWidth();
 }
@@ -59,7 +59,7 @@ public:
 
 private:
   Type *widen(Type *T) {
-    return KGPU::isOddInteger(T)
+    return KGPU::needsPromotion(T)
                ? B.getIntNTy(getPromotedWidth(T->getIntegerBitWidth()))
                : T;
   }
@@ -86,7 +86,7 @@ private:
 } // namespace
 
 Value *Widener::get(Value *V) {
-  if (!KGPU::isOddInteger(V->getType()))
+  if (!KGPU::needsPromotion(V->getType()))
     return V;
   if (const auto *C = dyn_cast<ConstantInt>(V))
     return B.getInt(
@@ -100,7 +100,7 @@ Value *Widener::get(Value *V) {
 
 Value *Widener::clear(Value *V) {
   Value *Result = get(V);
-  return KGPU::isOddInteger(V->getType())
+  return KGPU::needsPromotion(V->getType())
              ? B.CreateAnd(Result, APInt::getLowBitsSet(
                                        Result->getType()->getIntegerBitWidth(),
                                        V->getType()->getIntegerBitWidth()))
@@ -117,7 +117,7 @@ Value *Widener::sign(Value *V) {
 }
 
 void Widener::set(Instruction &I, Value *V) {
-  if (KGPU::isOddInteger(I.getType()))
+  if (KGPU::needsPromotion(I.getType()))
     Wide[&I] = V;
   else
     I.replaceAllUsesWith(V);
@@ -291,7 +291,7 @@ void Widener::visitCallInst(CallInst &I) {
   KCLC_ASSERT(Id && "A function takes or gives an integer of an odd width");
   // The GPU has instructions for bits only in 32-bit registers.
   const auto Widen = [&](Type *T) -> Type * {
-    return KGPU::isOddInteger(T)
+    return KGPU::needsPromotion(T)
                ? B.getIntNTy(
                      std::max(32u, getPromotedWidth(T->getIntegerBitWidth())))
                : T;
@@ -300,7 +300,7 @@ void Widener::visitCallInst(CallInst &I) {
   SmallVector<Type *, 4> Types;
   for (Value *V : I.args()) {
     Type *T = V->getType();
-    if (KGPU::isOddInteger(T)) {
+    if (KGPU::needsPromotion(T)) {
       const bool IsSigned = hasSignedArguments(Id);
       V = adjustOperand(
           B, Id, B.CreateIntCast(extend(V, IsSigned), Widen(T), IsSigned),
@@ -318,7 +318,7 @@ void Widener::visitCallInst(CallInst &I) {
                                   *FunctionType::get(Wide, Types, false));
   KCLC_ASSERT(Callee && "An intrinsic takes no integers of another width");
   Value *Result = B.CreateCall(Callee, Arguments);
-  if (KGPU::isOddInteger(I.getType()))
+  if (KGPU::needsPromotion(I.getType()))
     Result = B.CreateTrunc(Result, widen(I.getType()));
   set(I, Result);
 }
@@ -332,7 +332,7 @@ void Widener::visitPHINode(PHINode &I) {
 bool Widener::run() {
   for (BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F))
     for (Instruction &I : make_early_inc_range(*Block))
-      if (KGPU::hasValueOfType(I, KGPU::isOddInteger)) {
+      if (KGPU::hasValueOfType(I, KGPU::needsPromotion)) {
         B.SetInsertPoint(&I);
         visit(I);
       }
@@ -346,7 +346,7 @@ bool Widener::run() {
 bool KGPU::widenIntegers(Function &F) {
   return any_of(instructions(F),
                 [](const Instruction &I) {
-                  return KGPU::hasValueOfType(I, KGPU::isOddInteger);
+                  return KGPU::hasValueOfType(I, KGPU::needsPromotion);
                 }) &&
          Widener(F).run();
 }

@@ -1,4 +1,4 @@
-//===- WidenIntegers.h - Promote integers of unsupported widths -----------===//
+//===- WidenIntegers.h - Promote integers of unsupported widths -*- C++ -*-===//
 //
 // LLVM's passes create integers of any width. For example, the sum of an
 // induction variable over all iterations is a product that needs 33 bits. This
@@ -17,7 +17,7 @@ class Type;
 namespace KGPU {
 /// Whether \p T is an integer, other than i1, that has to be promoted. Its
 /// width is neither 8, 16, 32, 64 nor a larger multiple of 32.
-bool isOddInteger(const Type *T);
+bool needsPromotion(const Type *T);
 
 /// Promotes scalar integers of unsupported widths in \p F. Returns true if
 /// there are any.

@@ -82,8 +82,8 @@ void KGPUGlobalRegAlloc::allocate(MachineFunction &Fn,
   findPendingUses();
   makeGroups();
   if (allocateAll()) {
-    if (TM->CompileOpts.ConvertToVGPRFlag && !TM->KeepsOutOfVectorPool)
-      TM->KeepsOutOfVectorPool = !convertToVectorPool();
+    if (TM->CompileOpts.ConvertToVGPRFlag && !TM->DisableVectorPool)
+      TM->DisableVectorPool = !convertToVectorPool();
     assignSpillSlots();
     rewrite();
   }

@@ -63,7 +63,7 @@ void HintChecker::findInputsAndOutputs(const MachineFunction &MF) {
   for (const MachineBasicBlock &MBB : MF)
     for (const MachineInstr &MI : MBB) {
       const bool IsInput = KGPUInstrInfo::isFakeMove(MI);
-      if (!IsInput && !KGPUInstrInfo::isOutputNote(MI))
+      if (!IsInput && !KGPUInstrInfo::isOutputMarker(MI))
         continue;
       for (const MachineOperand &MO : MI.operands()) {
         if (!MO.isReg() || !MO.getReg().isVirtual())

@@ -207,7 +207,7 @@ bool PostSchedFixups::runOnMachineFunction(MachineFunction &MF) {
     }
   if (MF.getTarget().getOptLevel() == CodeGenOpt::None)
     return Changed;
-  Changed |= KGPU::shareEqualVectors(MF);
+  Changed |= KGPU::reuseVectorCopies(MF);
   for (MachineBasicBlock &MBB : MF)
     for (MachineInstr &MI : make_early_inc_range(MBB))
       Changed |= MI.isCopy() && defineInVector(MI);

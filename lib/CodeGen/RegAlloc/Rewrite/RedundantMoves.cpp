@@ -64,7 +64,7 @@ private:
 void KnownMoves::invalidate(const MachineInstr &MI) {
   if (Moves.empty())
     return;
-  const auto Defined = getWritten(MI);
+  const auto Defined = getWrittenRegisters(MI);
   erase_if(Moves, [&](const Move &Known) {
     return !Defined || any_of(*Defined, [&](MCRegister Reg) {
       return Known.accesses(Reg);

@@ -29,9 +29,9 @@ bool llvm::KGPUHandleCalcAddr(KGPUFastISel &S, const CallInst &I, ResultFlags) {
       I.getModule()->getNamedMetadata(KGPU::Mark::NonNegativeOffsets);
   S.enforceGPRFor64bitVal(Base, /*IsPair=*/true);
   if (IsNonNegative)
-    S.buildUnsignedSum64(Dst, Base, Sum);
+    S.buildUnsignedAdd64(Dst, Base, Sum);
   else
-    S.buildSignedSum64(Dst, Base, Sum);
+    S.buildSignedAdd64(Dst, Base, Sum);
   return true;
 }
 

@@ -1,7 +1,7 @@
 //===- Atomics.cpp - Select atomic operations and their fences ------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
-#include "IR/Intrinsics/NumberedOrder.h"
+#include "IR/Intrinsics/AtomicOrders.h"
 #include "IR/Metadata/Marks.h"
 
 using namespace llvm;
@@ -357,16 +357,16 @@ bool llvm::KGPUHandleAtomicOperation(KGPUFastISel &S, const Instruction &I) {
 bool llvm::KGPUHandlePreAtomicRMWIntrinsic(KGPUFastISel &S, const CallInst &I,
                                            ResultFlags) {
   emitPreAtomicRMW(S,
-                   KGPU::getNumberedOrder(getConstantArg(I, 0).getZExtValue()),
+                   KGPU::decodeMemoryOrder(getConstantArg(I, 0).getZExtValue()),
                    SynchronizationScope(getConstantArg(I, 1).getZExtValue()));
   return true;
 }
 
 bool llvm::KGPUHandlePostAtomicRMWIntrinsic(KGPUFastISel &S, const CallInst &I,
                                             ResultFlags) {
-  emitPostAtomicRMW(S,
-                    KGPU::getNumberedOrder(getConstantArg(I, 0).getZExtValue()),
-                    SynchronizationScope(getConstantArg(I, 1).getZExtValue()));
+  emitPostAtomicRMW(
+      S, KGPU::decodeMemoryOrder(getConstantArg(I, 0).getZExtValue()),
+      SynchronizationScope(getConstantArg(I, 1).getZExtValue()));
   return true;
 }
 

@@ -1,7 +1,7 @@
 //===- Memory.cpp - Select memory intrinsics ------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
-#include "IR/Intrinsics/NumberedOrder.h"
+#include "IR/Intrinsics/AtomicOrders.h"
 
 using namespace llvm;
 
@@ -345,7 +345,7 @@ bool llvm::KGPUHandleStxIntrinsic(KGPUFastISel &S, const CallInst &I,
 
 bool llvm::KGPUHandleStthrIntrinsic(KGPUFastISel &S, const CallInst &I,
                                     ResultFlags) {
-  auto Order = KGPU::getNumberedOrder(getConstantArg(I, 2).getZExtValue());
+  auto Order = KGPU::decodeMemoryOrder(getConstantArg(I, 2).getZExtValue());
   auto Scope = SynchronizationScope(getConstantArg(I, 3).getZExtValue());
   unsigned Words = getNumWords(S, I.getArgOperand(1)->getType());
   KGPUAddressMode AM = selectGlobalAddress(S, I.getArgOperand(0));

@@ -1,7 +1,7 @@
 //===- Sync.cpp - Select barriers and fences ------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
-#include "IR/Intrinsics/NumberedOrder.h"
+#include "IR/Intrinsics/AtomicOrders.h"
 #include "IR/Metadata/Marks.h"
 
 using namespace llvm;
@@ -201,7 +201,7 @@ bool llvm::KGPUHandleAtomicWorkItemFenceIntrinsic(KGPUFastISel &S,
   const unsigned Flags = getConstantOr(I, 0, FenceAll);
   KCLC_ASSERT(Flags <= FenceAll &&
               "Unknown fence val in atomic_work_item_fence");
-  const AtomicOrdering Order = KGPU::getNumberedOrder(
+  const AtomicOrdering Order = KGPU::decodeMemoryOrder(
       getConstantOr(I, 1, unsigned(AtomicOrdering::SequentiallyConsistent)));
   const auto Scope =
       SynchronizationScope(getConstantOr(I, 2, MemoryScopeAllSVMDevices));

@@ -31,7 +31,7 @@ KGPUFastISel::Window KGPUFastISel::getWindow(unsigned AddressSpace) {
     const Register End = createResultRegs(Full, Bits / 32);
     const Register Size = KGPUFastEmit_i(MVT::i32, ScratchBytesPerProcessor);
     if (Bits == 64)
-      buildUnsignedSum64(End, ScratchLMBaseReg, Size);
+      buildUnsignedAdd64(End, ScratchLMBaseReg, Size);
     else
       emit(KGPU::IADDrr, End, {ScratchLMBaseReg, Size}, Mod::Default);
     return {ScratchLMBaseReg, End};
@@ -90,7 +90,7 @@ void KGPUFastISel::castToGeneric(Register Dst, const Value &Pointer) {
   const bool MayBeNull = !belongsToObject(Pointer);
   Register Address = MayBeNull ? createResultRegs(Full, Count) : Dst;
   if (Count == 2)
-    buildSignedSum64(Address, Base, Src);
+    buildSignedAdd64(Address, Base, Src);
   else
     emit(KGPU::IADDrr, Address, {Base, Src}, Mod::Default);
   if (!MayBeNull)

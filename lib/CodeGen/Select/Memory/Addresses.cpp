@@ -115,7 +115,7 @@ bool KGPUFastISel::isAvailable(const Value *V) const {
 /// loop, only the incremented value has a register.
 static bool isIncrementOfEarlierLoop(const Value *V, const BasicBlock *Block) {
   const auto *I = dyn_cast<GetElementPtrInst>(V);
-  return I && I->getParent() != Block && isCounterStep(*I);
+  return I && I->getParent() != Block && isInductionIncrement(*I);
 }
 
 void KGPUFastISel::KGPUSelectAddress(const Value *V, KGPUAddressMode &AM) {
@@ -203,8 +203,8 @@ Register KGPUFastISel::getConstantPair(const Value &Address) {
   const auto *Pair = Cast ? dyn_cast<CallInst>(Cast->getOperand(0)) : nullptr;
   if (getCalledIntrinsic(Pair) != Intrinsic::kgpu_compose_i64)
     return Register();
-  const CallInst *Low = getReadOfAddress(*Pair->getArgOperand(0)),
-                 *High = getReadOfAddress(*Pair->getArgOperand(1));
+  const CallInst *Low = getConstantRegisterRead(*Pair->getArgOperand(0)),
+                 *High = getConstantRegisterRead(*Pair->getArgOperand(1));
   if (!Low || !High)
     return Register();
   const Register First = getKGPURegForValue(Low);
@@ -215,7 +215,7 @@ Register KGPUFastISel::getConstantPair(const Value &Address) {
 }
 
 Register KGPUFastISel::getBufferAddress(const Value &Buffer) {
-  if (const CallInst *Read = getReadOfAddress(Buffer))
+  if (const CallInst *Read = getConstantRegisterRead(Buffer))
     return getKGPURegForValue(Read);
   if (getTargetFeatureFlag(KF_VEC_CONST_BASE))
     if (const Register Pair = getConstantPair(Buffer))
@@ -326,7 +326,7 @@ Register KGPUFastISel::buildCarry(Register Sum, Register Base,
   return emit(KGPU::UCMP32rr, Full, {Offset, MaxOffset, CMP_GT}, Mod::Default);
 }
 
-void KGPUFastISel::buildSignedSum64(Register Dst, Register Base,
+void KGPUFastISel::buildSignedAdd64(Register Dst, Register Base,
                                     Register Offset) {
   emit(KGPU::UADDrr, Dst, {Base, Offset}, Mod::Default);
   Register Carry = buildCarry(Dst, Base, Offset);
@@ -336,7 +336,7 @@ void KGPUFastISel::buildSignedSum64(Register Dst, Register Base,
        Mod::Default | Mod::Neg1);
 }
 
-void KGPUFastISel::buildUnsignedSum64(Register Dst, Register Base,
+void KGPUFastISel::buildUnsignedAdd64(Register Dst, Register Base,
                                       Register Offset) {
   emit(KGPU::IADDrr, Dst, {Base, Offset}, Mod::Default);
   Register Carry = buildCarry(Dst, Base, Offset);
@@ -376,7 +376,7 @@ Register KGPUFastISel::getScratchAddress(Register Address) {
   if (!Sum) {
     Sum = createResultRegs(Full, Count, KGPURI::RegMustVec);
     if (Count == 2)
-      buildUnsignedSum64(Sum, ScratchLMBaseReg, Address);
+      buildUnsignedAdd64(Sum, ScratchLMBaseReg, Address);
     else
       emit(KGPU::IADDrr, Sum, {Address, ScratchLMBaseReg}, Mod::Default);
   } else if (FirstUser != Selected) {
@@ -494,7 +494,8 @@ Register KGPUFastISel::SelectGetElementPtr(const User &U) {
   int64_t Offset = AM.Offset;
   bool HasSign = Offset < 0;
   const auto *I = dyn_cast<Instruction>(&U);
-  const bool IsNonNegative = I && I->hasMetadata(KGPU::Mark::CountsForward);
+  const bool IsNonNegative =
+      I && I->hasMetadata(KGPU::Mark::AddsUnsignedOffset);
   for (auto It = gep_type_begin(GEP), E = gep_type_end(GEP); It != E; ++It) {
     const Value *Index = It.getOperand();
     if (StructType *STy = It.getStructTypeOrNull()) {
@@ -535,8 +536,8 @@ Register KGPUFastISel::SelectGetElementPtr(const User &U) {
   Register Address = createResultRegs(Full, 2, KGPURI::RegMustVec);
   Base = lookThroughCopy(Base, MRI);
   if (HasSign)
-    buildSignedSum64(Address, Base, Sum);
+    buildSignedAdd64(Address, Base, Sum);
   else
-    buildUnsignedSum64(Address, Base, Sum);
+    buildUnsignedAdd64(Address, Base, Sum);
   return Address;
 }

@@ -202,9 +202,9 @@ ResourceSlot::ResourceSlot(KGPUFastISel &S, const Use &U)
     : MemoryOperand(S, U), IsUniform(isUniformSlot(S, U)) {}
 
 unsigned ResourceSlot::getMode(bool IsBindless) const {
-  const unsigned Mode = !isRegister() ? KGPU::SlotInWord
-                        : IsUniform   ? KGPU::SlotOfAll
-                                      : KGPU::SlotOfLane;
+  const unsigned Mode = !isRegister() ? KGPU::ImmediateSlot
+                        : IsUniform   ? KGPU::UniformSlot
+                                      : KGPU::DivergentSlot;
   return IsBindless ? Mode + KGPU::BindlessSlot : Mode;
 }
 

@@ -267,7 +267,7 @@ static uint64_t getMaxUnderrun(const MachineFunction &MF) {
 /// compare less than its address.
 static void reserveFrameStart(MachineFunction &MF) {
   uint64_t Underrun = getMaxUnderrun(MF);
-  uint64_t &CalleeUnderrun = KGPUTargetMachine::get(MF).LongestStep;
+  uint64_t &CalleeUnderrun = KGPUTargetMachine::get(MF).MaxUnderrun;
   if (!KGPU::isEntryFunction(MF.getFunction()))
     CalleeUnderrun = std::max(CalleeUnderrun, Underrun);
   if (!KGPU::isOpenclKernelFunction(MF.getFunction()) ||

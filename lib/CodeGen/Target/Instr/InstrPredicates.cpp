@@ -29,8 +29,8 @@ bool InstrInfo::isPredDef(const MachineInstr &MI) {
   });
 }
 
-bool InstrInfo::readsConstantAsResult(const MachineInstr &MI,
-                                      const ProgramKind &Program) {
+bool InstrInfo::readsConstantInDstPrecision(const MachineInstr &MI,
+                                            const ProgramKind &Program) {
   using Move = MOVCVTInstrInfo;
   if (Program.isKernel() || !Move::isCVTInstr(MI) || Move::isF2hpdInstr(MI) ||
       Move::getSrcDataType(MI) + Move::getDstDataType(MI) !=

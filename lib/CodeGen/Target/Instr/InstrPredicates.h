@@ -29,7 +29,8 @@ bool isPredDef(const MachineInstr &MI);
 /// Whether \p MI is a conversion between f16 and f32 whose source is a constant
 /// register of a graphics program. These registers always have full precision,
 /// and the hardware reads them in the precision of the result.
-bool readsConstantAsResult(const MachineInstr &MI, const ProgramKind &Program);
+bool readsConstantInDstPrecision(const MachineInstr &MI,
+                                 const ProgramKind &Program);
 
 } // namespace InstrInfo
 

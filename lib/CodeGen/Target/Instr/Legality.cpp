@@ -9,9 +9,9 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "CodeGen/Target/Instr/ALUImmediates.h"
 #include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
 #include "CodeGen/Target/Instr/Classes/LDSTInstrInfo.h"
-#include "CodeGen/Target/Instr/EmbeddedNumbers.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "llvm/CodeGen/MachineFunction.h"
 #include "llvm/IR/Constants.h"
@@ -61,7 +61,7 @@ static bool hasLargeImmediate(const MachineInstr &MI) {
       any_of(MI.operands(), [](const MachineOperand &MO) { return MO.isFI(); }))
     return false;
   return anySource(MI, [&](unsigned, const MachineOperand &MO) {
-    return (MO.isImm() && !KGPU::isEmbedded(MI, MO.getImm())) ||
+    return (MO.isImm() && !KGPU::isLegalImmediate(MI, MO.getImm())) ||
            (MO.isFPImm() &&
             !KGPU::getNamedConstant(MO.getFPImm()->getValueAPF()));
   });

@@ -65,7 +65,7 @@ struct KGPUOpcodeQueries {
                 KGPU::IFAKEMOV4ri);
   }
   /// Extends the live range of a shader output to the end of the shader.
-  static bool isOutputNote(InstrKind K) {
+  static bool isOutputMarker(InstrKind K) {
     return K.is(KGPU::FAKESTOREv1, KGPU::FAKESTOREv2, KGPU::FAKESTOREv3,
                 KGPU::FAKESTOREv4);
   }

@@ -30,7 +30,7 @@ struct Convention {
 // All conventions, by register file mode and number of return elements. Created
 // on demand, since most programs have no calls.
 struct Conventions {
-  Convention All[2][KGPU::MostResultWords + 1];
+  Convention All[2][KGPU::MaxReturnWords + 1];
   Convention NonePreserved;
   std::vector<const uint32_t *> Masks;
   std::vector<const char *> Names;
@@ -104,7 +104,7 @@ Conventions::Conventions() {
     Names.push_back(C.Name.c_str());
   };
   for (bool SinglePool : {false, true})
-    for (unsigned N = 0; N <= KGPU::MostResultWords; ++N) {
+    for (unsigned N = 0; N <= KGPU::MaxReturnWords; ++N) {
       Convention &C = All[SinglePool][N];
       C = {makeList(SinglePool, N), makeConventionMask(SinglePool, N),
            (SinglePool ? "CSR_SinglePool_" : "CSR_SplitPools_") +
@@ -164,7 +164,7 @@ static const Convention &getConvention(const KGPURegisterInfo &TRI,
   // The convention for 0 return elements also allows up to 7.
   else if (const unsigned Results = getNumResultWords(F, TM); Results > 7)
     N = Results;
-  KCLC_ASSERT(N <= KGPU::MostResultWords && "return value size should <= 32");
+  KCLC_ASSERT(N <= KGPU::MaxReturnWords && "return value size should <= 32");
   return getConventions().All[KGPU::tryEnableSinglePool(TM, *F.getParent())][N];
 }
 

@@ -67,7 +67,8 @@ MCRegister KGPURegisterInfo::getLowHalf(MCRegister Full, bool Overlap) {
   return Aliases.size() == 2 ? Aliases.front().Reg : 0;
 }
 
-MCRegister KGPURegisterInfo::getFullAround(MCRegister Half, bool Overlap) {
+MCRegister KGPURegisterInfo::getContainingFullReg(MCRegister Half,
+                                                  bool Overlap) {
   const ArrayRef<RegAlias> Aliases = findAliases(Half, Overlap);
   return Aliases.size() == 1 ? Aliases.front().Reg : 0;
 }
@@ -89,7 +90,7 @@ ArrayRef<RegAlias> KGPURegisterInfo::getRegAliasSet(const KGPUTargetMachine &TM,
 
 bool KGPURegisterInfo::areOverlappingRegs(MCRegister A, MCRegister B) {
   auto Contains = [](MCRegister Full, MCRegister Half) {
-    return getFullAround(Half, /*Overlap=*/true) == Full;
+    return getContainingFullReg(Half, /*Overlap=*/true) == Full;
   };
   return A == B || Contains(A, B) || Contains(B, A);
 }

@@ -165,7 +165,7 @@ public:
   /// Returns the low half of \p Full, or 0 if it has no halves.
   static MCRegister getLowHalf(MCRegister Full, bool Overlap);
   /// Returns the full register that contains \p Half, or 0 if there is none.
-  static MCRegister getFullAround(MCRegister Half, bool Overlap);
+  static MCRegister getContainingFullReg(MCRegister Half, bool Overlap);
 
   //===--------------------------------------------------------------------===//
   // Used and free registers

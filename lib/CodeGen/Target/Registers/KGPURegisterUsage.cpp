@@ -58,8 +58,8 @@ bool KGPURegisterInfo::findFreePhyResWithCompute(
   auto [X, Y, Z] = TM.Kernels.get_reqd_work_group_size(MF);
   if (TM.CompileOpts.Program.Shader == Shader_Kernel && X * Y * Z != 0 &&
       KGPU::getThreadGPRLimit(X * Y * Z,
-                              /*AllowReuse=*/KGPU::getOwnRegisters(MF)) <
-          getGPRFootPrint(MF, SinglePool))
+                              /*AllowReuse=*/KGPU::getMaxQuadsWithoutReuse(
+                                  MF)) < getGPRFootPrint(MF, SinglePool))
     return false;
   return findFreePhyRes(Out, MF, RC, Count);
 }

@@ -43,7 +43,7 @@ static unsigned getRegPerItem(const KGPUTargetMachine &TM, const Function &F) {
   // fewer lanes.
   if (const WaveSizeMode Mode = TM.CompileOpts.SubGroupWaves; Mode && Registers)
     return std::min(Registers, workGroupSizeMayNeedReuseGPR(Size)
-                                   ? getGPRLimitInTurns(Mode)
+                                   ? getGPRLimitWithReuse(Mode)
                                    : getGPRLimitInWaves(Size, Mode));
   if (!Registers || !isOpenclKernelFunction(F) ||
       getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE))
@@ -94,8 +94,8 @@ static void setRegBudgetDX(const KGPUTargetMachine &TM, const Function &F,
                            unsigned &Budget) {
   const CompileOptions &Opts = TM.CompileOpts;
   if (!Budget)
-    Budget = getRegisterRoom(getDefaultWaveSizeDX(Opts.Program.Shader));
-  Budget = std::min(Budget, getRegisterRoom(TM.getWaveSizeMode()));
+    Budget = getMaxFootprint(getDefaultWaveSizeDX(Opts.Program.Shader));
+  Budget = std::min(Budget, getMaxFootprint(TM.getWaveSizeMode()));
   const KernelLimits Limits = getLimits(TM, F);
   if (!Opts.Program.isCompute() || !Limits.HasBarrier)
     return;
@@ -104,7 +104,7 @@ static void setRegBudgetDX(const KGPUTargetMachine &TM, const Function &F,
   Budget = std::min(Budget, Limits.RegPerItem);
 }
 
-bool KGPU::isLimitedByGroup(const MachineFunction &MF) {
+bool KGPU::isLimitedByWorkGroup(const MachineFunction &MF) {
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   if (!TM.CompileOpts.Program.isComputeShader())
     return false;
@@ -112,7 +112,7 @@ bool KGPU::isLimitedByGroup(const MachineFunction &MF) {
   return Limits.HasBarrier && Limits.RegPerItem;
 }
 
-unsigned KGPU::getOwnRegisters(const MachineFunction &MF) {
+unsigned KGPU::getMaxQuadsWithoutReuse(const MachineFunction &MF) {
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   if (!TM.CompileOpts.Program.isComputeShader())
     return 0;
@@ -124,8 +124,8 @@ unsigned KGPU::getOwnRegisters(const MachineFunction &MF) {
               : getThreadGPRLimit(Size, /*AllowReuse=*/false);
 }
 
-bool KGPU::takesTurns(const MachineFunction &MF) {
-  const unsigned Own = getOwnRegisters(MF);
+bool KGPU::needsRegisterReuse(const MachineFunction &MF) {
+  const unsigned Own = getMaxQuadsWithoutReuse(MF);
   if (!Own)
     return false;
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);

@@ -16,7 +16,7 @@ namespace llvm {
 namespace KGPU {
 
 /// The maximum size of a return value, in 32-bit words.
-constexpr unsigned MostResultWords = 32;
+constexpr unsigned MaxReturnWords = 32;
 
 /// Returns how many waves of \p Kernel may be resident, or 0 if there is no
 /// limit.
@@ -28,17 +28,17 @@ void setRegBudget(const MachineFunction &MF, unsigned &Budget);
 
 /// Whether \p MF belongs to a compute shader with barriers whose work-group
 /// size limits its registers: all waves of a work-group have to be resident.
-bool isLimitedByGroup(const MachineFunction &MF);
+bool isLimitedByWorkGroup(const MachineFunction &MF);
 
 /// The waves of a large work-group of a compute shader can reuse each other's
 /// registers. Returns how many vec4 registers each work-item can have without
 /// that, or 0 for all other functions.
-unsigned getOwnRegisters(const MachineFunction &MF);
+unsigned getMaxQuadsWithoutReuse(const MachineFunction &MF);
 
 /// Whether waves reuse registers because \p MF, or a function that was compiled
-/// before it, needs more than getOwnRegisters(). Has to be called after
+/// before it, needs more than getMaxQuadsWithoutReuse(). Has to be called after
 /// register allocation.
-bool takesTurns(const MachineFunction &MF);
+bool needsRegisterReuse(const MachineFunction &MF);
 
 /// Returns the wave size of DirectX shaders that don't specify one.
 WaveSizeMode getDefaultWaveSizeDX(LLVM_Shader_Type Type);

@@ -160,7 +160,7 @@ TEST_F(InstructionOrderTest, ReadersNeedWhatNobodyOverwrites) {
               {First, R2_0, false},  {First, R3_0, true},  {Last, R3_0, false},
               {First, HR10_1, true}, {First, HR2_1, true}, {Last, HR4_1, true}};
   for (const auto &Row : Rows)
-    EXPECT_EQ(isNeededBehind(Row.Behind, Row.Reg), Row.Needed)
+    EXPECT_EQ(isLiveAfter(Row.Behind, Row.Reg), Row.Needed)
         << KGPURegisterInfo::getPrettyName(Row.Reg).str();
 }
 
@@ -178,16 +178,16 @@ TEST_F(InstructionOrderTest, PathsNeedWhatTheyRead) {
     MachineBasicBlock *Path = MF->CreateMachineBasicBlock();
     MF->push_back(Path);
     Path->addLiveIn(Row.Live);
-    EXPECT_EQ(overwritesNeeded(Scale, *Path), Row.Needed)
+    EXPECT_EQ(clobbersLiveIn(Scale, *Path), Row.Needed)
         << KGPURegisterInfo::getPrettyName(Row.Live).str();
   }
 }
 
 TEST_F(InstructionOrderTest, LanesRunOnlyWhatIsTheirOwn) {
-  EXPECT_TRUE(onlyComputesForLanes(move(R1_0, R2_0)));
-  EXPECT_FALSE(onlyComputesForLanes(move(R1_0, UR1_0)));
-  EXPECT_FALSE(onlyComputesForLanes(move(UR1_0, R2_0)));
-  EXPECT_FALSE(onlyComputesForLanes(load(ILOADl, R1_0, R2_0)));
+  EXPECT_TRUE(isSpeculatableAfterRA(move(R1_0, R2_0)));
+  EXPECT_FALSE(isSpeculatableAfterRA(move(R1_0, UR1_0)));
+  EXPECT_FALSE(isSpeculatableAfterRA(move(UR1_0, R2_0)));
+  EXPECT_FALSE(isSpeculatableAfterRA(load(ILOADl, R1_0, R2_0)));
 }
 
 } // namespace

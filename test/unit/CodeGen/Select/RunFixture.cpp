@@ -93,7 +93,7 @@ std::string llvm::runKernel(StringRef IR, unsigned Items,
                             bool Is64Bit) {
   static const bool Initialized = [] {
     if (getenv("KCLC_TEST_GRAPHS"))
-      OtherInstructionSelector = createKGPUISelDag;
+      InstructionSelectorOverride = createKGPUISelDag;
     initializeTargetFeaturesOnce(getChip());
     LLVMInitializePavixTargetInfo();
     LLVMInitializePavixTargetMC();

@@ -8,10 +8,10 @@ namespace llvm::KGPU {
 /// The mode of source 2, the slot of the resource, in image, buffer and
 /// constant accesses. Texture instructions have ISA_TEX_SRC2_MODE.
 enum SlotMode : unsigned {
-  SlotInWord = 0,  ///< an immediate
-  SlotOfAll = 1,   ///< in a register, uniform in the wave
-  SlotOfLane = 2,  ///< in a register, may differ between lanes
-  BindlessSlot = 4 ///< added to the others: the slot is relative to a base
+  ImmediateSlot = 0, ///< an immediate
+  UniformSlot = 1,   ///< in a register, uniform in the wave
+  DivergentSlot = 2, ///< in a register, may differ between lanes
+  BindlessSlot = 4   ///< added to the others: the slot is relative to a base
 };
 
 } // namespace llvm::KGPU

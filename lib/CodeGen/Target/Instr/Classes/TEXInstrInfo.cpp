@@ -162,12 +162,12 @@ static ISA_TEX_SRC2_MODE getDivergentMode(ISA_TEX_SRC2_MODE Mode) {
   }
 }
 
-bool TEXInstrInfo::haveLanesSameIDs(const MachineInstr &MI) {
+bool TEXInstrInfo::hasUniformIDs(const MachineInstr &MI) {
   const ISA_TEX_SRC2_MODE Mode = getSrc2Mode(MI);
   return getDivergentMode(Mode) != Mode;
 }
 
-void TEXInstrInfo::setOwnIDs(MachineInstr &MI) {
+void TEXInstrInfo::setDivergentIDs(MachineInstr &MI) {
   auto &MO = const_cast<MachineOperand &>(fromTail(MI, 2));
   uint64_t Word = MO.getImm();
   Src2Mode.set(Word, getDivergentMode(getSrc2Mode(MI)));

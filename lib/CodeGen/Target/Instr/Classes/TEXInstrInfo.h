@@ -120,9 +120,9 @@ struct TEXInstrInfo {
   static bool isBindless(const MachineInstr &MI) { return getMode(MI) & 3; }
   static ISA_TEX_SRC2_MODE getSrc2Mode(const MachineInstr &MI);
   /// Whether the mode requires that all lanes use the same texture and sampler.
-  static bool haveLanesSameIDs(const MachineInstr &MI);
+  static bool hasUniformIDs(const MachineInstr &MI);
   /// Changes the mode so that texture and sampler may differ between lanes.
-  static void setOwnIDs(MachineInstr &MI);
+  static void setDivergentIDs(MachineInstr &MI);
   /// Whether a bindless access reads its second base from A1.
   static bool readsBaseFromA1(const MachineInstr &MI);
   static unsigned getSrc1Mode(const MachineInstr &MI);

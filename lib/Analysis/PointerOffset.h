@@ -1,7 +1,7 @@
-//===- BufferDistance.h - Pointers as base plus offset ----------*- C++ -*-===//
+//===- PointerOffset.h - Pointers as base plus offset -----------*- C++ -*-===//
 
-#ifndef KCLC_ANALYSIS_BUFFERDISTANCE_H
-#define KCLC_ANALYSIS_BUFFERDISTANCE_H
+#ifndef KCLC_ANALYSIS_POINTEROFFSET_H
+#define KCLC_ANALYSIS_POINTEROFFSET_H
 
 #include "llvm/ADT/APInt.h"
 #include "llvm/ADT/MapVector.h"
@@ -20,7 +20,7 @@ namespace KGPU {
 Value *getAccessedPointer(Instruction &I);
 
 /// A pointer as Base + sum of (index * scale) + Constant, over several GEPs.
-struct BufferDistance {
+struct PointerOffset {
   Value *Base;
   /// The scale of each index, in bytes.
   MapVector<Value *, APInt> Steps;
@@ -28,15 +28,15 @@ struct BufferDistance {
 
   /// Returns None if the pointer has more than eight variable indexes: every
   /// access in a long chain of GEPs would visit all GEPs before it again.
-  static Optional<BufferDistance> of(Value &Pointer, const DataLayout &DL);
+  static Optional<PointerOffset> of(Value &Pointer, const DataLayout &DL);
 };
 
 /// Whether the offset of \p GEP from its base fits into 32 bits. Buffers are
 /// smaller than 2 GB, so that is true if the result is only used as an address.
 /// Programs may also do arithmetic with pointers beyond that range.
-bool isShortDistance(const GetElementPtrInst &GEP);
+bool hasNarrowOffset(const GetElementPtrInst &GEP);
 
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_ANALYSIS_BUFFERDISTANCE_H
+#endif // KCLC_ANALYSIS_POINTEROFFSET_H

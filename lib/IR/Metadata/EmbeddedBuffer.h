@@ -1,4 +1,4 @@
-//===- OwnBuffer.h - Constant data embedded in a shader ---------*- C++ -*-===//
+//===- EmbeddedBuffer.h - Constant data embedded in a shader ----*- C++ -*-===//
 //
 // A constant buffer whose contents are named metadata of the module, and end up
 // in the program object. In a binning shader it is that of the drawing shader,
@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_METADATA_OWNBUFFER_H
-#define KCLC_IR_METADATA_OWNBUFFER_H
+#ifndef KCLC_IR_METADATA_EMBEDDEDBUFFER_H
+#define KCLC_IR_METADATA_EMBEDDEDBUFFER_H
 
 #include "llvm/ADT/ArrayRef.h"
 #include <vector>
@@ -17,9 +17,9 @@ class Module;
 
 namespace KGPU {
 
-std::vector<uint32_t> getOwnBuffer(const Module &M);
+std::vector<uint32_t> getEmbeddedBuffer(const Module &M);
 /// Appends \p Words and returns their offset in the buffer, in words.
-unsigned addToOwnBuffer(Module &M, ArrayRef<uint32_t> Words);
+unsigned addToEmbeddedBuffer(Module &M, ArrayRef<uint32_t> Words);
 
 /// Returns the end of the constant registers with those literals.
 unsigned getDrawingLiteralsEnd(const Module &M);
@@ -27,4 +27,4 @@ unsigned getDrawingLiteralsEnd(const Module &M);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_IR_METADATA_OWNBUFFER_H
+#endif // KCLC_IR_METADATA_EMBEDDEDBUFFER_H

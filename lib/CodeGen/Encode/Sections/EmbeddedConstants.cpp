@@ -1,4 +1,4 @@
-//===- OwnConstants.cpp - Write the constant buffer of a shader -----------===//
+//===- EmbeddedConstants.cpp - Write the constant buffer of a shader ------===//
 //
 // Literals and tables of a shader are in a constant buffer that is part of the
 // program object. The driver copies a part of it into constant registers, as it
@@ -8,7 +8,7 @@
 
 #include "CodeGen/Encode/EncodeContext.h"
 #include "CodeGen/Encode/Sections/Sections.h"
-#include "IR/Metadata/OwnBuffer.h"
+#include "IR/Metadata/EmbeddedBuffer.h"
 
 using namespace llvm;
 
@@ -32,13 +32,13 @@ static std::vector<uint32_t> getRegisters(KGPUEncodeContext &Context,
 }
 
 void llvm::setOwnConstants(KGPUEncodeContext &Context) {
-  std::vector<uint32_t> Words = KGPU::getOwnBuffer(Context.M);
+  std::vector<uint32_t> Words = KGPU::getEmbeddedBuffer(Context.M);
   unsigned Begin = 0;
   const std::vector<uint32_t> Registers = getRegisters(Context, Begin);
   if (!Registers.empty()) {
     KGPUObjConstBuffer R = {};
     R.Reg = Begin;
-    R.BufferIndex = KGPUObjConstBuffer::OwnConstants;
+    R.BufferIndex = KGPUObjConstBuffer::EmbeddedConstants;
     R.Start = 4 * Words.size();
     R.Size = Registers.size();
     Context.Object.add(SECT_CONST_BUFFER, R);

@@ -1,4 +1,4 @@
-//===- AssemblyPlaces.h - Source locations of inline assembly ---*- C++ -*-===//
+//===- AssemblyLocations.h - Source locations of inline assembly ----------===//
 //
 // Errors in inline assembly are found when a program is linked, without its
 // source. Clang attaches the location of the assembly text to each call, as an
@@ -11,8 +11,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_METADATA_ASSEMBLYPLACES_H
-#define KCLC_IR_METADATA_ASSEMBLYPLACES_H
+#ifndef KCLC_IR_METADATA_ASSEMBLYLOCATIONS_H
+#define KCLC_IR_METADATA_ASSEMBLYLOCATIONS_H
 
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/Support/SourceMgr.h"
@@ -26,11 +26,11 @@ class Module;
 namespace KGPU {
 
 /// Replaces the locations in \p M. \p Describe decodes Clang's integer.
-void replaceAssemblyPlaces(
+void replaceAssemblyLocations(
     Module &M, function_ref<std::vector<std::string>(uint64_t)> Describe);
 
 /// Returns null if \p Call has no locations, as in modules of other front ends.
-MDNode *getAssemblyPlaces(const CallBase &Call);
+MDNode *getAssemblyLocations(const CallBase &Call);
 
 /// Reports \p Message for a statement of the text, counted from 0. \p Places
 /// may be null.
@@ -41,4 +41,4 @@ void reportInAssembly(LLVMContext &Context, const MDNode *Locations,
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_IR_METADATA_ASSEMBLYPLACES_H
+#endif // KCLC_IR_METADATA_ASSEMBLYLOCATIONS_H

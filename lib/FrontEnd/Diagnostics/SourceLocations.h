@@ -1,12 +1,12 @@
-//===- Places.h - Source locations for later stages -------------*- C++ -*-===//
+//===- SourceLocations.h - Source locations for later stages ----*- C++ -*-===//
 //
 // Later stages report errors, too, when the source is no longer available. They
 // use source locations in the form of Clang's diagnostics.
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_FRONTEND_DIAGNOSTICS_PLACES_H
-#define KCLC_FRONTEND_DIAGNOSTICS_PLACES_H
+#ifndef KCLC_FRONTEND_DIAGNOSTICS_SOURCELOCATIONS_H
+#define KCLC_FRONTEND_DIAGNOSTICS_SOURCELOCATIONS_H
 
 #include "llvm/ADT/ArrayRef.h"
 #include <string>
@@ -31,4 +31,4 @@ void addAssemblyLocations(llvm::ArrayRef<const GCCAsmStmt *> Assembly,
 
 } // namespace clang
 
-#endif // KCLC_FRONTEND_DIAGNOSTICS_PLACES_H
+#endif // KCLC_FRONTEND_DIAGNOSTICS_SOURCELOCATIONS_H

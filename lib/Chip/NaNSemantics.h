@@ -1,4 +1,4 @@
-//===- PreferredNumbers.h - NaN requirements of a module --------*- C++ -*-===//
+//===- NaNSemantics.h - NaN requirements of a module ------------*- C++ -*-===//
 //
 // Shaders declare in their module that operations have to return NaN as exact
 // arithmetic would. For all other shaders, instructions that return a number
@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_CHIP_PREFERREDNUMBERS_H
-#define KCLC_CHIP_PREFERREDNUMBERS_H
+#ifndef KCLC_CHIP_NANSEMANTICS_H
+#define KCLC_CHIP_NANSEMANTICS_H
 
 #include "Chip/ProgramKind.h"
 #include "llvm/IR/Module.h"
@@ -15,7 +15,7 @@
 namespace llvm {
 namespace KGPU {
 
-inline bool prefersNumbers(const Module &M) {
+inline bool mayDropNaNs(const Module &M) {
   return !ProgramKind(M).isKernel() &&
          !M.getNamedMetadata("spirv_preserve_nan") &&
          !M.getNamedMetadata("spirv_float_control_2");
@@ -24,4 +24,4 @@ inline bool prefersNumbers(const Module &M) {
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_CHIP_PREFERREDNUMBERS_H
+#endif // KCLC_CHIP_NANSEMANTICS_H

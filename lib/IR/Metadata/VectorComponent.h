@@ -1,4 +1,4 @@
-//===- VectorPlace.h - Hints for consecutive registers ----------*- C++ -*-===//
+//===- VectorComponent.h - Hints for consecutive registers ------*- C++ -*-===//
 //
 // Scalars that are the components of a vector get consecutive registers if that
 // costs nothing: one instruction can then compute, store or sample all of them.
@@ -16,8 +16,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_METADATA_VECTORPLACE_H
-#define KCLC_IR_METADATA_VECTORPLACE_H
+#ifndef KCLC_IR_METADATA_VECTORCOMPONENT_H
+#define KCLC_IR_METADATA_VECTORCOMPONENT_H
 
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/ADT/Optional.h"
@@ -31,12 +31,12 @@ class Value;
 
 namespace KGPU {
 
-struct VectorPlace {
+struct VectorComponent {
   const MDNode *Vector;
   unsigned Component;
 
   /// Returns None if \p I has no such metadata, or it is malformed.
-  static Optional<VectorPlace> of(const Instruction &I);
+  static Optional<VectorComponent> of(const Instruction &I);
   static void remove(Instruction &I);
   /// Copies the metadata of \p Old to its replacement \p New.
   static void pass(const Value &Old, Value &New);
@@ -51,4 +51,4 @@ SmallVector<SmallVector<Instruction *, 4>, 8> findVectors(BasicBlock &Block);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_IR_METADATA_VECTORPLACE_H
+#endif // KCLC_IR_METADATA_VECTORCOMPONENT_H

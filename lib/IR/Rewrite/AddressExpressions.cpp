@@ -1,12 +1,12 @@
-//===- AddressNumber.cpp - Keep address arithmetic in instructions --------===//
+//===- AddressExpressions.cpp - Keep address arithmetic in instructions ---===//
 
-#include "IR/Rewrite/AddressNumber.h"
+#include "IR/Rewrite/AddressExpressions.h"
 #include "IR/ConstantExpansion.h"
 #include "llvm/IR/InstIterator.h"
 
 using namespace llvm;
 
-bool KGPU::computeAddressNumbers(Function &F) {
+bool KGPU::expandAddressArithmetic(Function &F) {
   SmallVector<Instruction *, 8> Users;
   for (Instruction &I : instructions(F))
     if (any_of(I.operand_values(),

@@ -1,7 +1,7 @@
-//===- NumberedOrder.h - Decode memory orders -------------------*- C++ -*-===//
+//===- AtomicOrders.h - Decode memory orders --------------------*- C++ -*-===//
 
-#ifndef KCLC_IR_INTRINSICS_NUMBEREDORDER_H
-#define KCLC_IR_INTRINSICS_NUMBEREDORDER_H
+#ifndef KCLC_IR_INTRINSICS_ATOMICORDERS_H
+#define KCLC_IR_INTRINSICS_ATOMICORDERS_H
 
 #include "llvm/Support/AtomicOrdering.h"
 
@@ -11,7 +11,7 @@ namespace llvm::KGPU {
 /// LLVM's AtomicOrdering, or one of two more for shaders. These also specify
 /// whether stores become available to other work-items, or those of other
 /// work-items visible.
-inline AtomicOrdering getNumberedOrder(uint64_t Number) {
+inline AtomicOrdering decodeMemoryOrder(uint64_t Number) {
   constexpr uint64_t MakeAvailable = 11, MakeVisible = 12;
   if (Number == MakeAvailable || Number == MakeVisible)
     return AtomicOrdering::AcquireRelease;
@@ -21,4 +21,4 @@ inline AtomicOrdering getNumberedOrder(uint64_t Number) {
 
 } // namespace llvm::KGPU
 
-#endif // KCLC_IR_INTRINSICS_NUMBEREDORDER_H
+#endif // KCLC_IR_INTRINSICS_ATOMICORDERS_H

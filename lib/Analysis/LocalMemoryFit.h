@@ -1,7 +1,7 @@
-//===- LocalMemoryRoom.h - Whether a variable fits into local memory ------===//
+//===- LocalMemoryFit.h - Whether a variable fits into local memory -------===//
 
-#ifndef KCLC_ANALYSIS_LOCALMEMORYROOM_H
-#define KCLC_ANALYSIS_LOCALMEMORYROOM_H
+#ifndef KCLC_ANALYSIS_LOCALMEMORYFIT_H
+#define KCLC_ANALYSIS_LOCALMEMORYFIT_H
 
 namespace llvm {
 class Function;
@@ -17,4 +17,4 @@ bool fitsIntoLocalMemory(const GlobalVariable &Variable, const Function &User);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_ANALYSIS_LOCALMEMORYROOM_H
+#endif // KCLC_ANALYSIS_LOCALMEMORYFIT_H

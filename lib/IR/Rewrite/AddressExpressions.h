@@ -1,4 +1,4 @@
-//===- AddressNumber.h - Keep address arithmetic in instructions ----------===//
+//===- AddressExpressions.h - Keep address arithmetic in instructions -----===//
 //
 // LLVM folds arithmetic with the address of a global into constant expressions.
 // Each contains those before it, and is traversed for every use. With a hash,
@@ -10,8 +10,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_REWRITE_ADDRESSNUMBER_H
-#define KCLC_IR_REWRITE_ADDRESSNUMBER_H
+#ifndef KCLC_IR_REWRITE_ADDRESSEXPRESSIONS_H
+#define KCLC_IR_REWRITE_ADDRESSEXPRESSIONS_H
 
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/IRBuilder.h"
@@ -35,17 +35,17 @@ inline bool dependsOnAddress(const Value &V) {
 
 /// Discards such a \p Result of constant folding, so that the instruction is
 /// kept.
-template <typename T> T *unlessOfAddress(T *Result) {
+template <typename T> T *discardIfAddress(T *Result) {
   return Result && dependsOnAddress(*Result) ? nullptr : Result;
 }
 
 /// Expands such constant operands to instructions before their users. Returns
 /// whether there were any.
-bool computeAddressNumbers(Function &F);
+bool expandAddressArithmetic(Function &F);
 
 /// Emits a ptrtoint instruction, also for a global. The builder would return a
 /// constant expression, and fold all arithmetic with it.
-inline Value *createAddressNumber(IRBuilderBase &B, Value *Pointer, Type *Ty) {
+inline Value *createAddressCast(IRBuilderBase &B, Value *Pointer, Type *Ty) {
   Value *Number = B.CreatePtrToInt(Pointer, Ty);
   auto *Expression = dyn_cast<ConstantExpr>(Number);
   return Expression ? B.Insert(Expression->getAsInstruction()) : Number;
@@ -54,4 +54,4 @@ inline Value *createAddressNumber(IRBuilderBase &B, Value *Pointer, Type *Ty) {
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_IR_REWRITE_ADDRESSNUMBER_H
+#endif // KCLC_IR_REWRITE_ADDRESSEXPRESSIONS_H

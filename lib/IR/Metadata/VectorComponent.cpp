@@ -1,6 +1,6 @@
-//===- VectorPlace.cpp - Hints for consecutive registers ------------------===//
+//===- VectorComponent.cpp - Hints for consecutive registers --------------===//
 
-#include "IR/Metadata/VectorPlace.h"
+#include "IR/Metadata/VectorComponent.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/IR/BasicBlock.h"
 #include "llvm/IR/Constants.h"
@@ -13,7 +13,7 @@ using namespace llvm::KGPU;
 static constexpr char Kind[] = "combine";
 static constexpr unsigned MaxComponents = 4;
 
-Optional<VectorPlace> VectorPlace::of(const Instruction &I) {
+Optional<VectorComponent> VectorComponent::of(const Instruction &I) {
   const MDNode *Mark = I.getMetadata(Kind);
   if (!Mark || Mark->getNumOperands() != 2)
     return None;
@@ -22,19 +22,19 @@ Optional<VectorPlace> VectorPlace::of(const Instruction &I) {
       mdconst::dyn_extract_or_null<ConstantInt>(Mark->getOperand(1));
   if (!Vector || !Component)
     return None;
-  return VectorPlace{Vector, unsigned(Component->getLimitedValue(~0u))};
+  return VectorComponent{Vector, unsigned(Component->getLimitedValue(~0u))};
 }
 
-void VectorPlace::remove(Instruction &I) { I.setMetadata(Kind, nullptr); }
+void VectorComponent::remove(Instruction &I) { I.setMetadata(Kind, nullptr); }
 
-void VectorPlace::pass(const Value &Old, Value &New) {
+void VectorComponent::pass(const Value &Old, Value &New) {
   const auto *From = dyn_cast<Instruction>(&Old);
   auto *To = dyn_cast<Instruction>(&New);
   if (From && To && !To->getMetadata(Kind))
     To->setMetadata(Kind, From->getMetadata(Kind));
 }
 
-void VectorPlace::mark(ArrayRef<Value *> Components) {
+void VectorComponent::mark(ArrayRef<Value *> Components) {
   for (; Components.size() > 1;
        Components = Components.drop_front(
            std::min<size_t>(MaxComponents, Components.size()))) {
@@ -55,7 +55,7 @@ KGPU::findVectors(BasicBlock &Block) {
   MapVector<const MDNode *, SmallVector<Instruction *, 4>> Open;
   SmallVector<SmallVector<Instruction *, 4>, 8> Vectors;
   for (Instruction &I : Block) {
-    const auto Place = VectorPlace::of(I);
+    const auto Place = VectorComponent::of(I);
     if (!Place || Place->Component >= MaxComponents)
       continue;
     auto &Vector = Open[Place->Vector];

@@ -1,6 +1,6 @@
-//===- AssemblyPlaces.cpp - Source locations of inline assembly -----------===//
+//===- AssemblyLocations.cpp - Source locations of inline assembly --------===//
 
-#include "IR/Metadata/AssemblyPlaces.h"
+#include "IR/Metadata/AssemblyLocations.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/DiagnosticInfo.h"
 #include "llvm/IR/InstIterator.h"
@@ -11,7 +11,7 @@ using namespace llvm;
 
 static constexpr char Kind[] = "srcloc";
 
-void KGPU::replaceAssemblyPlaces(
+void KGPU::replaceAssemblyLocations(
     Module &M, function_ref<std::vector<std::string>(uint64_t)> Describe) {
   for (Function &F : M)
     for (Instruction &I : instructions(F)) {
@@ -28,7 +28,7 @@ void KGPU::replaceAssemblyPlaces(
     }
 }
 
-MDNode *KGPU::getAssemblyPlaces(const CallBase &Call) {
+MDNode *KGPU::getAssemblyLocations(const CallBase &Call) {
   MDNode *Locations = Call.getMetadata(Kind);
   const bool AreTexts =
       Locations && Locations->getNumOperands() &&

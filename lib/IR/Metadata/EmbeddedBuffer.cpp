@@ -1,6 +1,6 @@
-//===- OwnBuffer.cpp - Constant data embedded in a shader -----------------===//
+//===- EmbeddedBuffer.cpp - Constant data embedded in a shader ------------===//
 
-#include "IR/Metadata/OwnBuffer.h"
+#include "IR/Metadata/EmbeddedBuffer.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Metadata.h"
@@ -13,7 +13,7 @@ using namespace llvm;
 /// The first node contains a vector of all words.
 static constexpr const char *Key = "kgpu.constant.dcb.data";
 
-std::vector<uint32_t> KGPU::getOwnBuffer(const Module &M) {
+std::vector<uint32_t> KGPU::getEmbeddedBuffer(const Module &M) {
   const NamedMDNode *Data = M.getNamedMetadata(Key);
   if (!Data || !Data->getNumOperands() ||
       !Data->getOperand(0)->getNumOperands())
@@ -43,10 +43,10 @@ unsigned KGPU::getDrawingLiteralsEnd(const Module &M) {
   return End;
 }
 
-unsigned KGPU::addToOwnBuffer(Module &M, ArrayRef<uint32_t> Words) {
+unsigned KGPU::addToEmbeddedBuffer(Module &M, ArrayRef<uint32_t> Words) {
   // The hardware copies blocks of 16 words.
   constexpr unsigned Block = 16;
-  std::vector<uint32_t> All = getOwnBuffer(M);
+  std::vector<uint32_t> All = getEmbeddedBuffer(M);
   const unsigned First = All.size();
   All.insert(All.end(), Words.begin(), Words.end());
   All.resize(alignTo(All.size(), Block));

@@ -1,6 +1,6 @@
-//===- LocalMemoryRoom.cpp - Whether a variable fits into local memory ----===//
+//===- LocalMemoryFit.cpp - Whether a variable fits into local memory -----===//
 
-#include "Analysis/LocalMemoryRoom.h"
+#include "Analysis/LocalMemoryFit.h"
 #include "Chip/KernelLimits.h"
 #include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"

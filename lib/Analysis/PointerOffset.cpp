@@ -1,6 +1,6 @@
-//===- BufferDistance.cpp - Pointers as base plus offset ------------------===//
+//===- PointerOffset.cpp - Pointers as base plus offset -------------------===//
 
-#include "Analysis/BufferDistance.h"
+#include "Analysis/PointerOffset.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/ValueSearch.h"
 #include "llvm/ADT/SmallPtrSet.h"
@@ -22,11 +22,11 @@ Value *KGPU::getAccessedPointer(Instruction &I) {
              : getLoadStorePointerOperand(&I);
 }
 
-Optional<BufferDistance> BufferDistance::of(Value &Pointer,
-                                            const DataLayout &DL) {
+Optional<PointerOffset> PointerOffset::of(Value &Pointer,
+                                          const DataLayout &DL) {
   constexpr unsigned MaxSteps = 8;
   APInt Offset(64, 0);
-  BufferDistance Distance;
+  PointerOffset Distance;
   Distance.Base = Pointer.stripPointerCasts();
   while (auto *GEP = dyn_cast<GetElementPtrInst>(Distance.Base)) {
     if (!cast<GEPOperator>(GEP)->collectOffset(DL, 64, Distance.Steps,
@@ -93,7 +93,7 @@ static bool isOnlyUsedAsAddress(const Value &V) {
   return Addresses.empty();
 }
 
-bool KGPU::isShortDistance(const GetElementPtrInst &GEP) {
+bool KGPU::hasNarrowOffset(const GetElementPtrInst &GEP) {
   const DataLayout &DL = GEP.getModule()->getDataLayout();
   return !addsWideConstant(GEP, DL) &&
          !addsWideConstant(*GEP.getPointerOperand()->stripPointerCasts(), DL) &&

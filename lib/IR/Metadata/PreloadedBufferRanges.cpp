@@ -1,6 +1,7 @@
-//===- PlacedBufferRanges.cpp - Constants shared with the drawing shader --===//
+//===- PreloadedBufferRanges.cpp - Constants shared with the drawing shader
+//===//
 
-#include "IR/Metadata/PlacedBufferRanges.h"
+#include "IR/Metadata/PreloadedBufferRanges.h"
 #include "IR/Metadata/Marks.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/Constants.h"
@@ -9,9 +10,10 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-SmallVector<PlacedBufferRange, 8> KGPU::getPlacedBufferRanges(const Module &M) {
-  SmallVector<PlacedBufferRange, 8> Ranges;
-  const NamedMDNode *List = M.getNamedMetadata(PlacedBufferRange::Key);
+SmallVector<PreloadedBufferRange, 8>
+KGPU::getPlacedBufferRanges(const Module &M) {
+  SmallVector<PreloadedBufferRange, 8> Ranges;
+  const NamedMDNode *List = M.getNamedMetadata(PreloadedBufferRange::Key);
   if (!List || !List->getNumOperands())
     return Ranges;
   KCLC_ASSERT(M.getNamedMetadata(Mark::Binning) && "Found SCS in non BS!");

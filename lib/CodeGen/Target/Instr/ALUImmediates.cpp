@@ -1,6 +1,6 @@
-//===- EmbeddedNumbers.cpp - Immediates of ALU instructions ---------------===//
+//===- ALUImmediates.cpp - Immediates of ALU instructions -----------------===//
 
-#include "CodeGen/Target/Instr/EmbeddedNumbers.h"
+#include "CodeGen/Target/Instr/ALUImmediates.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
 #include "llvm/ADT/APFloat.h"
@@ -41,11 +41,12 @@ Optional<unsigned> KGPU::getNamedConstant(const APFloat &Value) {
   return Found - NamedConstants;
 }
 
-bool KGPU::hasShortImmediates(InstrKind K) {
+bool KGPU::hasNarrowImmediates(InstrKind K) {
   return getTargetFeatureFlag(KF_ALU3_SIGNED_IMMEDIATE) &&
          K.hasAny(ALU3::Mad | ALU3::Select | ALU3::Sad);
 }
 
-bool KGPU::isEmbedded(InstrKind K, int64_t Value) {
-  return hasShortImmediates(K) ? isInt<8>(Value) : isInt<AluImmBits + 1>(Value);
+bool KGPU::isLegalImmediate(InstrKind K, int64_t Value) {
+  return hasNarrowImmediates(K) ? isInt<8>(Value)
+                                : isInt<AluImmBits + 1>(Value);
 }

@@ -1,7 +1,7 @@
-//===- Places.cpp - Source locations for later stages ---------------------===//
+//===- SourceLocations.cpp - Source locations for later stages ------------===//
 
-#include "FrontEnd/Diagnostics/Places.h"
-#include "IR/Metadata/AssemblyPlaces.h"
+#include "FrontEnd/Diagnostics/SourceLocations.h"
+#include "IR/Metadata/AssemblyLocations.h"
 #include "clang/AST/ASTContext.h"
 #include "clang/AST/Stmt.h"
 #include "clang/Basic/SourceManager.h"
@@ -47,7 +47,7 @@ void clang::addAssemblyLocations(llvm::ArrayRef<const GCCAsmStmt *> Assembly,
     const StringLiteral *Text = Statement->getAsmString();
     Literals[Text->getBeginLoc().getRawEncoding()] = Text;
   }
-  llvm::KGPU::replaceAssemblyPlaces(M, [&](uint64_t Begin) {
+  llvm::KGPU::replaceAssemblyLocations(M, [&](uint64_t Begin) {
     const StringLiteral *Text = Literals.lookup(Begin);
     return Text ? getStatementLocations(*Text, Context)
                 : std::vector<std::string>();

@@ -1,4 +1,4 @@
-//===- PlacedBufferRanges.h - Constants shared with the drawing shader ----===//
+//===- PreloadedBufferRanges.h - Constants shared with the drawing shader -===//
 //
 // A binning shader runs with the constant registers of the drawing shader. The
 // driver lists the ranges of constant buffers in them, one per node of named
@@ -6,8 +6,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_IR_METADATA_PLACEDBUFFERRANGES_H
-#define KCLC_IR_METADATA_PLACEDBUFFERRANGES_H
+#ifndef KCLC_IR_METADATA_PRELOADEDBUFFERRANGES_H
+#define KCLC_IR_METADATA_PRELOADEDBUFFERRANGES_H
 
 #include "llvm/ADT/SmallVector.h"
 
@@ -16,7 +16,7 @@ class Module;
 
 namespace KGPU {
 
-struct PlacedBufferRange {
+struct PreloadedBufferRange {
   static constexpr char Key[] = "kgpu.cb.scs";
   /// The slot number for the literals of the program.
   static constexpr unsigned LiteralSlot = 18;
@@ -26,9 +26,9 @@ struct PlacedBufferRange {
   unsigned getEnd() const { return Register + 4 * NumRows; }
 };
 
-SmallVector<PlacedBufferRange, 8> getPlacedBufferRanges(const Module &M);
+SmallVector<PreloadedBufferRange, 8> getPlacedBufferRanges(const Module &M);
 
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_IR_METADATA_PLACEDBUFFERRANGES_H
+#endif // KCLC_IR_METADATA_PRELOADEDBUFFERRANGES_H
