@@ -24,7 +24,7 @@ bool LastIterationBlocks::isMergedWithExit(const BasicBlock &Block,
   return L.Last + 1 == Source.Blocks.size() ||
          !all_of(predecessors(Source.Blocks[L.Last + 1]),
                  [&](const BasicBlock *From) {
-                   return L.contains(Source.Places.lookup(From)) &&
+                   return L.contains(Source.Indexes.lookup(From)) &&
                           From->getSingleSuccessor();
                  });
 }
@@ -59,7 +59,7 @@ bool LastIterationBlocks::isBreak(const BasicBlock &Block,
 bool LastIterationBlocks::contains(const BasicBlock &Block) const {
   if (!Dominators.isReachableFromEntry(&Block))
     return false;
-  for (const SourceLoop *L = Source.Innermost[Source.Places.lookup(&Block)]; L;
+  for (const SourceLoop *L = Source.Innermost[Source.Indexes.lookup(&Block)]; L;
        L = L->Parent) {
     const BasicBlock &Start = *Source.Blocks[L->First];
     const Loop *Known = Loops.getLoopFor(&Start);

@@ -17,7 +17,7 @@ static BasicBlock *getEndOfLoopAround(const BasicBlock &Block,
                                       const SourceLoops &Source,
                                       const LoopInfo &Loops) {
   BasicBlock *End = nullptr;
-  for (const SourceLoop *L = Source.Innermost[Source.Places.lookup(&Block)]; L;
+  for (const SourceLoop *L = Source.Innermost[Source.Indexes.lookup(&Block)]; L;
        L = L->Parent) {
     const BasicBlock *Start = Source.Blocks[L->First];
     const Loop *InfoLoop = Loops.getLoopFor(Start);
