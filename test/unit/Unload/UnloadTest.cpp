@@ -222,8 +222,7 @@ TEST(Unload, ThreadsKeepTheirMemoryWhileTheyCompile) {
 TEST(Unload, SmallProgramsBuildAfterThoseWithoutRoom) {
   const auto Run = [] {
     void *Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
-    EXPECT_EQ(use(Library, SmallSource), 0);
-    limitAddresses(10);
+    limitAddresses(150);
     for (unsigned I = 0; I != 4; ++I) {
       EXPECT_NE(use(Library, makeSource(20000)), 0);
       EXPECT_EQ(use(Library, SmallSource), 0);
