@@ -1,4 +1,4 @@
-//===- HandleSerializer.cpp - Handles through a pipe ----------------------===//
+//===- HandleSerializer.cpp - Send handles through a pipe -----------------===//
 
 #include "Interface/HandleSerializer.h"
 #include "Program/ProgramBuilder.h"
@@ -7,8 +7,6 @@
 
 using namespace clang;
 using namespace llvm;
-
-PipeConnection::~PipeConnection() { ::close(Descriptor); }
 
 bool PipeConnection::read(void *Bytes, size_t Size) {
   for (char *Next = static_cast<char *>(Bytes); Size;) {
@@ -79,7 +77,8 @@ HandlePtr HandleSerializer::readObject(uint32_t Kind) {
   return makeHandle(cl_compiler_handle_type(Kind), std::move(Object));
 }
 
-/// Of a program that was built only the object travels: it holds the rest.
+/// Of a program without errors, only the object is sent: the rest of the record
+/// is in there.
 bool HandleSerializer::writeProgram(const _cl_compiler_program &Program) {
   const clcifOBJBufType *Object = cl_get_linked_program_object(&Program);
   return writeWord(Program.target) && writeWord(Program.target_attributes) &&

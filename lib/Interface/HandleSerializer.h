@@ -1,8 +1,8 @@
-//===- HandleSerializer.h - Handles through a pipe --------------*- C++ -*-===//
+//===- HandleSerializer.h - Send handles through a pipe ---------*- C++ -*-===//
 //
-// How a forked child hands its result to its parent. Both ends are the same
-// program, so words have the machine's byte order. The other end may die at any
-// byte: every operation tells whether it went through.
+// A forked child sends its result to its parent. Both are the same program, so
+// that integers have the machine's byte order. Every operation returns whether
+// it succeeded, since the other process may end at any byte.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,13 +13,10 @@
 
 namespace clang {
 
-/// One end of a pipe, which it closes.
+/// One end of a pipe.
 class PipeConnection {
 public:
   explicit PipeConnection(int Descriptor) : Descriptor(Descriptor) {}
-  ~PipeConnection();
-  PipeConnection(const PipeConnection &) = delete;
-  PipeConnection &operator=(const PipeConnection &) = delete;
 
   bool read(void *Bytes, size_t Size);
   bool write(const void *Bytes, size_t Size);
@@ -32,7 +29,7 @@ public:
   explicit HandleSerializer(PipeConnection &Pipe) : Pipe(Pipe) {}
 
   bool write(const _cl_compiler_handle &Handle);
-  /// Null when no whole handle arrives.
+  /// Returns null if the handle is incomplete.
   HandlePtr read();
 
 private:
@@ -40,7 +37,7 @@ private:
   bool writeProgram(const _cl_compiler_program &Program);
   HandlePtr readObject(uint32_t Kind);
   HandlePtr readProgram();
-  /// A size and that many bytes.
+  /// A block is its size, followed by its bytes.
   bool writeBlock(const void *Bytes, uint32_t Size);
   bool readBlock(std::unique_ptr<char[]> &Bytes, uint32_t &Size);
   bool writeWord(uint32_t Word) { return Pipe.write(&Word, sizeof(Word)); }

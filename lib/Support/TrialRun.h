@@ -1,4 +1,4 @@
-//===- TrialRun.h - Trying what may crash in a child process ----*- C++ -*-===//
+//===- TrialRun.h - Try in a child what may crash or never end --*- C++ -*-===//
 
 #ifndef KCLC_SUPPORT_TRIALRUN_H
 #define KCLC_SUPPORT_TRIALRUN_H
@@ -8,9 +8,9 @@
 namespace llvm {
 namespace sys {
 
-/// Runs \p Work in a copy of this process. False when it says so, ends with an
-/// internal error, crashes, or takes more than \p Seconds or 2 GB of memory.
-/// True, too, when no process can tell.
+/// Runs \p Work in a forked child. Returns false if \p Work does, fails,
+/// crashes, or needs more than \p Seconds or 2 GB of memory. Returns true if
+/// there can be no child.
 bool succeedsInChild(function_ref<bool()> Work, unsigned Seconds);
 
 } // namespace sys
