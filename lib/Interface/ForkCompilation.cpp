@@ -47,6 +47,8 @@ static HandlePtr fail(uint32_t Status, StringRef Message) {
 void ForkCompilation::runInChild(Operation Run, PipeConnection Pipe) {
   std::unique_ptr<CompilationModel> Model;
   SmallString<512> Error;
+  // Later, there may be no memory even for this.
+  const HandlePtr OutOfMemory = makeRefusal("Out of memory\n");
   const auto Reply = [&] {
     if (Run == &CompilationModel::compile) {
       if (find_option(Data.Options, "-kstr-fork-compilation-assert"))
@@ -57,10 +59,13 @@ void ForkCompilation::runInChild(Operation Run, PipeConnection Pipe) {
     Model = CreateBasicCompilation(Data);
     HandleSerializer(Pipe).write(*(*Model.*Run)());
   };
-  if (!sys::runRecoverable(Reply,
-                           [&] { describeFailure(Data, Model.get(), Error); }))
-    sys::runRecoverable(
-        [&] { HandleSerializer(Pipe).write(*makeRefusal(Error)); });
+  const auto ReplyError = [&] {
+    HandleSerializer(Pipe).write(*makeRefusal(Error));
+  };
+  if (!sys::runRecoverable(
+          Reply, [&] { describeFailure(Data, Model.get(), Error); }) &&
+      !sys::runRecoverable(ReplyError))
+    HandleSerializer(Pipe).write(*OutOfMemory);
   // The child ends without freeing anything.
   (void)Model.release();
 }
