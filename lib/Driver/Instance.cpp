@@ -1,4 +1,4 @@
-//===- Instance.cpp - The compiler behind one instance handle -------------===//
+//===- Instance.cpp - The compiler of one instance handle -----------------===//
 
 #include "Driver/Instance.h"
 #include "Chip/TargetTriple.h"
@@ -22,8 +22,8 @@ bool clanglib::setOptions(E_KGPU_ASICCHIPID Target, uint32_t TargetAttributes,
   if (!ParseCLUserOptions(UserOptions, IsLink, Options, *BuildLog))
     return false;
   Context->setTargetData(Options.Triple, Options.HostCompileTimeMath);
-  // Only dumps show how values are called. Before there are any: those that
-  // have a name cannot lose it any more.
+  // Only dumps show the names of values. Set before there are any, since values
+  // keep the names they have.
   Context->setDiscardValueNames(!Options.DebugInfo);
   return true;
 }

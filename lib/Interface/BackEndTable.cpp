@@ -1,4 +1,4 @@
-//===- BackEndTable.cpp - The code generator on its own -------------------===//
+//===- BackEndTable.cpp - The interface of the code generator alone -------===//
 
 #include "Chip/TargetFeatures.h"
 #include "Driver/Bitcode.h"
@@ -50,7 +50,7 @@ static void reportError(llclib &Instance, const Twine &Reason) {
   *Instance.Options.Log << "llclib: error: " << Reason << ".\n";
 }
 
-/// Puts the assembly text of a program object in its place.
+/// Replaces a program object by its assembly text.
 static void disassemble(char *&Output, unsigned &Size, E_KGPU_ASICCHIPID Chip) {
   clcifOBJBufType Object = {};
   Object.data = Output;
@@ -103,7 +103,8 @@ static int LLCCompile(llclib_instance *Instance, void *M,
   return Result;
 }
 
-/// Bitcode or IR text; null when it is neither, with the \p Reason.
+/// Reads bitcode or IR text. Returns null with the \p Reason if \p Bytes are
+/// neither.
 static std::unique_ptr<Module> readModule(StringRef Bytes, KContext &Context,
                                           std::string &Reason) {
   if (Bytes.startswith("BC")) {
@@ -120,7 +121,7 @@ static std::unique_ptr<Module> readModule(StringRef Bytes, KContext &Context,
         ("line " + Twine(Error.getLineNo()) + ": " + Error.getMessage()).str();
     return nullptr;
   }
-  // Texts leave out the attributes of our intrinsics.
+  // Shaders as text mostly lack the attributes of our intrinsics.
   KGPU::upgradeIntrinsicAttributes(*M);
   raw_string_ostream Reasons(Reason);
   return KGPU::verifyModule(*M, &Reasons) ? nullptr : std::move(M);
@@ -136,7 +137,7 @@ static int LLCCompileBitcode(llclib_instance *Instance, const char *Bitcode,
     std::string Reason;
     const auto Read = [&] {
       Context = std::make_unique<KContext>();
-      // Reading folds constants, too.
+      // The reader folds constants, for which it needs the target.
       const BackEndOptions &Options = unwrap(Instance)->Options;
       if (chooseChip(Options[OPT_CHIP_ID]))
         Context->setTargetData(Options.Target, /*UseHostMath=*/false);

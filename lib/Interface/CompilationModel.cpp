@@ -1,4 +1,4 @@
-//===- CompilationModel.cpp - How a request is carried out ----------------===//
+//===- CompilationModel.cpp - Choose between this process and a child -----===//
 
 #include "Interface/CompilationModel.h"
 #include "Driver/Options/StrTokenizer.h"
@@ -25,18 +25,18 @@ StringRef clang::find_option_value(const char *Options, StringRef Word) {
   return StringRef();
 }
 
-/// A request that runs out of address space leaves what it has made behind: its
-/// state is not known. Where there is a limit that a program can reach, a child
-/// takes it along when it ends.
-static bool canRunOutOfAddresses() {
-  constexpr size_t MoreThanProgramsNeed = size_t(4) << 30;
-  return sys::getAddressLimit() < MoreThanProgramsNeed;
+/// Without memory, a request ends in an unknown state, and can't free its
+/// objects. So if programs may reach the limit, requests run in a child, which
+/// frees them with its end.
+static bool mayReachAddressLimit() {
+  constexpr size_t MaxProgramSize = size_t(4) << 30;
+  return sys::getAddressLimit() < MaxProgramSize;
 }
 
 std::unique_ptr<CompilationModel>
 CompilationModel::get(const CompilationModelData &Data) {
   return find_option(Data.Options, "-kstr-fork-compilation") ||
-                 canRunOutOfAddresses()
+                 mayReachAddressLimit()
              ? CreateForkCompilation(Data)
              : CreateBasicCompilation(Data);
 }

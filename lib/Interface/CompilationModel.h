@@ -1,6 +1,7 @@
-//===- CompilationModel.h - How a request is carried out --------*- C++ -*-===//
+//===- CompilationModel.h - Compile or link, here or in a child -----------===//
 //
-// In this process, or in a forked child that cannot take the caller down.
+// The two models run a request in this process, or in a forked child that can't
+// crash the application.
 //
 //===----------------------------------------------------------------------===//
 
@@ -30,14 +31,14 @@ struct CompilationModelData {
   _cl_compiler_handle *const *Inputs = nullptr;
 };
 
-/// Lives from entering the instance until leaving it and owns all that the
-/// request makes besides the IR.
+/// Owns the objects of a request, except for those in its IR context. Exists
+/// while the instance is in use.
 class CompilationModel {
 public:
   virtual ~CompilationModel() = default;
   virtual HandlePtr compile() = 0;
   virtual HandlePtr link() = 0;
-  /// What the user has been told so far.
+  /// The messages of the request so far.
   virtual llvm::StringRef getLog() = 0;
 
   /// \p Data must outlive the model.
@@ -50,10 +51,10 @@ CreateBasicCompilation(const CompilationModelData &Data);
 std::unique_ptr<CompilationModel>
 CreateForkCompilation(const CompilationModelData &Data);
 
-/// Whether \p Options, which may be null, has the token \p Word. Tokens end at
-/// blanks and at "=".
+/// Whether \p Word is one of the tokens of \p Options, which may be null.
+/// Tokens are separated by blanks and "=".
 bool find_option(const char *Options, llvm::StringRef Word);
-/// The token behind the first \p Word; empty when there is none.
+/// Returns the token after the first \p Word, or an empty one.
 llvm::StringRef find_option_value(const char *Options, llvm::StringRef Word);
 
 } // namespace clang

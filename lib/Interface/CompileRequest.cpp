@@ -1,4 +1,4 @@
-//===- CompileRequest.cpp - One source text to a compiled handle ----------===//
+//===- CompileRequest.cpp - Compile a source to a module ------------------===//
 
 #include "Interface/BasicCompilation.h"
 #include "Support/Recovery.h"
@@ -6,7 +6,7 @@
 using namespace clang;
 using namespace llvm;
 
-/// The source's name in messages and in the module.
+/// Returns the name of the source for messages and for the module.
 std::string BasicCompilation::chooseSourceName() {
   BuildOptions &Options = Instance.Options;
   StringRef Name = Options.SourceFileName;
@@ -22,7 +22,7 @@ std::string BasicCompilation::chooseSourceName() {
   return Name == "-" ? "BC-<stdin>" : "BC-src-code";
 }
 
-/// With a terminator, which Clang asks for and the caller's text may lack.
+/// Clang needs a terminating zero, which the text may lack.
 static std::unique_ptr<MemoryBuffer> copySource(StringRef Text,
                                                 StringRef Name) {
   std::unique_ptr<MemoryBuffer> Copy =
@@ -46,7 +46,7 @@ HandlePtr BasicCompilation::compile() {
   if (!Data.Source)
     return makeRefusal("No source text was given\n");
   const bool Sized = Data.SourceLang == CL_COMPILER_SOURCE_SIZED_TEXT;
-  // Clang has 31 bits for the places in a program.
+  // Clang's source locations have 31 bits.
   if (Sized && Data.SourceLength > INT32_MAX)
     return makeRefusal("The source text is too long\n");
   for (uint32_t I = 0; I != Data.NumHeaders; ++I) {

@@ -1,4 +1,4 @@
-//===- Entry.cpp - The version and the table of entry points --------------===//
+//===- Entry.cpp - The version, and the table of functions ----------------===//
 
 #include "Support/Version.h"
 #include "kclc/cl_compiler.h"

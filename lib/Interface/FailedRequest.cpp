@@ -1,4 +1,4 @@
-//===- FailedRequest.cpp - Why a request has no result --------------------===//
+//===- FailedRequest.cpp - Describe why a request has failed --------------===//
 
 #include "Interface/FailedRequest.h"
 #include "Driver/Instance.h"
@@ -11,9 +11,9 @@
 using namespace clang;
 using namespace llvm;
 
-/// LLVM notes what it works on: a pass with its function, or the declaration
-/// that is being parsed, with file and line.
-static void describePlace(SmallVectorImpl<char> &Place) {
+/// LLVM records its current work: a pass and its function, or a declaration
+/// with its location.
+static void describeCurrentWork(SmallVectorImpl<char> &Place) {
   raw_svector_ostream Stream(Place);
   if (const auto *Innermost =
           static_cast<const PrettyStackTraceEntry *>(SavePrettyStackState()))
@@ -41,15 +41,15 @@ void clang::describeFailure(const CompilationModelData &Data,
   const FrontEnd *SourceCompiler =
       Data.Instance ? std::exchange(Data.Instance->SourceCompiler, nullptr)
                     : nullptr;
-  // Clang is least sure of its steps in a program that it has found errors in.
+  // After errors in the program, Clang's own faults are mostly consequences.
   const StringRef Errors =
       SourceCompiler ? SourceCompiler->getErrors() : StringRef();
   Stream << Errors;
   if (!Errors.empty() || hasProgramErrors(Data))
     return;
   SmallString<256> Place;
-  // After a crash the notes may be broken, too.
-  sys::runRecoverable([&] { describePlace(Place); });
+  // After a crash, the records may be broken, too.
+  sys::runRecoverable([&] { describeCurrentWork(Place); });
   std::string Line = std::string("Internal compiler error: ") + Reason;
   if (!Place.empty())
     Line += " (" + Place.str().split('\n').first.rtrim('.').str() + ')';

@@ -1,4 +1,4 @@
-//===- FailedRequest.h - Why a request has no result ------------*- C++ -*-===//
+//===- FailedRequest.h - Describe why a request has failed ---- -*- C++ -*-===//
 
 #ifndef KCLC_INTERFACE_FAILEDREQUEST_H
 #define KCLC_INTERFACE_FAILEDREQUEST_H
@@ -7,10 +7,10 @@
 
 namespace clang {
 
-/// Writes the log of a request that an internal error is ending: the messages
-/// so far and, unless they tell what is wrong with the program, one line that
-/// the user can report. Only for the clean-up of a recovery frame, while the
-/// abandoned stack frames are still whole. \p Model may be null.
+/// Writes the log of a request that ends by an internal error: its messages,
+/// and a line for a bug report unless they explain the error. Has to be called
+/// in the clean-up function of a recovery frame, since it reads objects on the
+/// stack of the request. \p Model may be null.
 void describeFailure(const CompilationModelData &Data, CompilationModel *Model,
                      llvm::SmallVectorImpl<char> &Log);
 

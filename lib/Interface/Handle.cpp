@@ -1,4 +1,4 @@
-//===- Handle.cpp - What a request returns to the caller ------------------===//
+//===- Handle.cpp - The results of requests -------------------------------===//
 
 #include "Interface/Handle.h"
 #include "Chip/TargetFeatures.h"

@@ -1,8 +1,8 @@
-//===- Handle.h - What a request returns to the caller ----------*- C++ -*-===//
+//===- Handle.h - The results of requests --------------------- -*- C++ -*-===//
 //
-// A handle says what kind of result it carries. One of kind 1, 2 or 3 always
-// has its payload: a request that cannot make one returns kind 0 instead, with
-// a line in the log that says why.
+// A handle owns a module, a library or a program. One of kind 1, 2 or 3 always
+// has its payload. If a request can't make one, it returns kind 0 with the
+// reason in the log.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,10 +20,11 @@ struct _cl_compiler_object {
   uint32_t target_attributes = 0;
   std::unique_ptr<char[]> bitcode; ///< null in an error payload
   uint64_t bitcode_size = 0;
-  std::unique_ptr<char[]> build_log; ///< terminated; null when there is none
-  uint32_t build_log_size = 0;       ///< with the terminator
+  std::unique_ptr<char[]> build_log; ///< null-terminated, or null
+  uint32_t build_log_size = 0;       ///< with the final zero
   uint32_t error_code = 0;
-  /// Of the module that the instance may have kept; 0 for none.
+  /// Identifies the module if the instance still has it (Driver/KeptModule.h),
+  /// or 0.
   uint64_t module_number = 0;
 
   void setBuildLog(llvm::StringRef Log);
@@ -45,26 +46,27 @@ using HandlePtr = std::unique_ptr<_cl_compiler_handle>;
 
 HandlePtr makeHandle(cl_compiler_handle_type Kind,
                      std::unique_ptr<_cl_compiler_object> Object);
-/// Kind 0 when \p Program is null.
+/// Returns kind 0 if \p Program is null.
 HandlePtr makeHandle(ProgramPtr Program);
 
-/// Kind 0, for a request without a result.
+/// Returns kind 0 with \p Reason in the log.
 HandlePtr makeRefusal(llvm::StringRef Reason);
-/// Makes \p Target the calling thread's chip. False if it does not exist.
+/// Selects \p Target for the calling thread. Returns false if there is no such
+/// chip.
 bool chooseChip(uint32_t Target);
-/// What to say then.
+/// Returns the message for an unknown chip.
 std::string describeMissingChip(uint32_t Target);
-/// Kind 0, for such a chip.
+/// Returns kind 0 with that message.
 HandlePtr refuseChip(uint32_t Target);
 
-/// The caller's error code for the status of a request step.
+/// Converts a clanglib::CompileStatus to the error code of a handle.
 uint32_t convertCompileStatusToErrcode(uint32_t Status);
 
 std::unique_ptr<_cl_compiler_object> generateErrorObject(uint32_t Status,
                                                          llvm::StringRef Log);
 ProgramPtr generateErrorMetadata(uint32_t Status, llvm::StringRef Log);
 
-/// A usable payload with a copy of \p Bitcode.
+/// Returns a payload without an error, with a copy of \p Bitcode.
 std::unique_ptr<_cl_compiler_object>
 generateObjectFromBinary(llvm::StringRef Bitcode, cl_compiler_target Target,
                          uint32_t TargetAttributes);

@@ -1,4 +1,4 @@
-//===- LinkRequest.cpp - Compiled handles to a program or library ---------===//
+//===- LinkRequest.cpp - Link modules to a program or library -------------===//
 
 #include "Chip/DataLayout.h"
 #include "Chip/TargetFeatures.h"
@@ -18,7 +18,7 @@ static const _cl_compiler_object *getObject(const _cl_compiler_handle *Input) {
   return Input ? Input->object.get() : nullptr;
 }
 
-/// The module of one input, or null with the reason in the log.
+/// Returns the module of \p Input, or null with the reason in the log.
 std::unique_ptr<Module>
 BasicCompilation::readInput(const _cl_compiler_handle *Input) {
   const _cl_compiler_object *Object = getObject(Input);
@@ -34,7 +34,7 @@ BasicCompilation::readInput(const _cl_compiler_handle *Input) {
   return nullptr;
 }
 
-/// What the chip can do that \p Triple names; null if there is none.
+/// Returns the features of the chip in \p Triple, or null if it is unknown.
 static const KGPUTargetFeatures *findFeatures(StringRef Triple) {
   const StringRef Name = Triple.take_until([](char C) { return C == '-'; });
   for (const E_KGPU_ASICCHIPID Chip : getKnownChips())
@@ -45,8 +45,8 @@ static const KGPUTargetFeatures *findFeatures(StringRef Triple) {
   return nullptr;
 }
 
-/// Most programs do the same on every chip. Those with pipes, 64-bit atomics or
-/// queues are compiled for what the chip has.
+/// Most modules work on every chip. Pipes, 64-bit atomics and queues are
+/// compiled for the features of one.
 static void warnOfOtherChip(StringRef From, E_KGPU_ASICCHIPID Target,
                             raw_ostream &Log) {
   const KGPUTargetFeatures *OfSource = findFeatures(From);
@@ -60,7 +60,8 @@ static void warnOfOtherChip(StringRef From, E_KGPU_ASICCHIPID Target,
         << '\n';
 }
 
-/// False, with the reason in the log, if \p M isn't for what the request asks.
+/// Returns false, with the reason in the log, if \p M has other pointer sizes
+/// than this link.
 bool BasicCompilation::adoptInput(Module &M) {
   const char *Layout =
       getKGPUDataLayout(is64BitDevice(Data.TargetAttributes),
@@ -86,9 +87,10 @@ bool BasicCompilation::linkFurtherInputs(Module &M) {
   return true;
 }
 
-/// Where a link leaves its module for developers, next to the named source.
+/// The files to which a link writes its module for developers, next to the
+/// source file that the options name.
 struct BasicCompilation::DumpFiles {
-  std::string Bitcode; ///< empty: none
+  std::string Bitcode; ///< empty for no file
   std::string Text;
 
   DumpFiles(StringRef SourceFile, bool InterpretObject) {
@@ -96,7 +98,7 @@ struct BasicCompilation::DumpFiles {
     Text = (Stem + ".ll").str();
     if (!Extension.startswith("bc"))
       Bitcode = (Stem + ".bc").str();
-    else if (!InterpretObject) // the source is bitcode itself and has to stay
+    else if (!InterpretObject) // the source file is bitcode: don't overwrite it
       Bitcode = (Stem + "_BC.bc").str();
   }
 };
@@ -110,7 +112,7 @@ static bool writeDump(const std::string &Name, const char *Kind,
   return false;
 }
 
-/// Makes the executable of \p M.
+/// Generates the program of \p M.
 HandlePtr BasicCompilation::generateProgram(Module &M) {
   std::string IRText;
   raw_string_ostream IRStream(IRText);
@@ -140,8 +142,9 @@ HandlePtr BasicCompilation::generateProgram(Module &M) {
       /*Copy=*/false, /*PrintfMetadata=*/nullptr)));
 }
 
-/// The module of the only input, if the instance still has it. Options must not
-/// be set yet, as the request goes on in the module's context.
+/// Returns the module of the only input if the instance still has it. Has to be
+/// called before the options are set, since the request continues in the
+/// context of the module.
 std::unique_ptr<Module> BasicCompilation::takeKeptInput() {
   const _cl_compiler_object *Object =
       Data.NumInputs == 1 ? getObject(Data.Inputs[0]) : nullptr;
@@ -176,9 +179,9 @@ HandlePtr BasicCompilation::link() {
   const bool IsLibrary = Instance.Options.CreateLibrary;
   if (!Instance.PreLinkTimeOptimize(M) || !linkFurtherInputs(M) ||
       (!IsLibrary && !Instance.resolveSymbols(M)) ||
-      // Functions of different inputs may call each other, also those that an
-      // input has declared with other types.
-      (Data.NumInputs != 1 && Instance.diagnoseRecursion(M)))
+      // Recursion may go through several inputs, also through functions that an
+      // input declares with other types.
+      (Data.NumInputs != 1 && Instance.refuseRecursion(M)))
     return IsLibrary ? makeHandle(CL_COMPILER_HANDLE_LIBRARY,
                                   generateErrorObject(clanglib::LinkFailure,
                                                       Log.str()))

@@ -1,4 +1,4 @@
-//===- Programs.cpp - What a runtime asks about a linked program ----------===//
+//===- Programs.cpp - Reports and printf output of linked programs --------===//
 
 #include "Chip/TargetFeatures.h"
 #include "Formats/CLPrintf.h"
@@ -61,7 +61,7 @@ int cl_compiler_interpret_printf_buffer(void *Printed, void *Metadata,
   if (!Buffer)
     return CLPrintf::BufferTooSmall;
   *Buffer = 0;
-  if (!Metadata) // of a program without printf
+  if (!Metadata) // the program has no printf()
     return CLPrintf::Printed;
   if (!Printed)
     return CLPrintf::BadRecord;

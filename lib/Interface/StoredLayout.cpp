@@ -1,4 +1,4 @@
-//===- StoredLayout.cpp - Modules with earlier sizes of types -------------===//
+//===- StoredLayout.cpp - Load modules with an earlier data layout --------===//
 
 #include "Interface/StoredLayout.h"
 #include "llvm/IR/InstIterator.h"
@@ -8,16 +8,17 @@
 
 using namespace llvm;
 
-static constexpr StringLiteral Place("p0:32:64"), EarlierPlace("p0:32:32");
+static constexpr StringLiteral PrivatePointer("p0:32:64"),
+    EarlierPrivatePointer("p0:32:32");
 
 static std::string getEarlierLayout(StringRef Layout) {
-  const auto [Before, Behind] = Layout.split(Place);
+  const auto [Before, After] = Layout.split(PrivatePointer);
   return Before.size() == Layout.size()
              ? Layout.str()
-             : (Before + EarlierPlace + Behind).str();
+             : (Before + EarlierPrivatePointer + After).str();
 }
 
-/// The types of all that \p M has in memory or finds there.
+/// Returns the types of all variables and elements in \p M.
 static SmallPtrSet<Type *, 32> getTypesInMemory(const Module &M) {
   TypeFinder Structures;
   Structures.run(M, /*onlyNamed=*/false);
@@ -33,8 +34,8 @@ static SmallPtrSet<Type *, 32> getTypesInMemory(const Module &M) {
   return Types;
 }
 
-static bool looksAlike(Type *T, const DataLayout &A, const DataLayout &B) {
-  // A pointer alone may take more room: nothing lies behind it.
+static bool hasSameLayout(Type *T, const DataLayout &A, const DataLayout &B) {
+  // A single pointer may be larger: no member follows it.
   if (T->isPointerTy() || !T->isSized())
     return true;
   if (auto *Structure = dyn_cast<StructType>(T))
@@ -49,9 +50,9 @@ bool adoptDataLayout(Module &M, StringRef Layout) {
     return true;
   if (M.getDataLayoutStr() != getEarlierLayout(Layout))
     return false;
-  const DataLayout Now(Layout);
+  const DataLayout New(Layout);
   for (Type *T : getTypesInMemory(M))
-    if (!looksAlike(T, M.getDataLayout(), Now))
+    if (!hasSameLayout(T, M.getDataLayout(), New))
       return false;
   M.setDataLayout(Layout);
   return true;

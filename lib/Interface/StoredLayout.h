@@ -1,9 +1,8 @@
-//===- StoredLayout.h - Modules with earlier sizes of types -----*- C++ -*-===//
+//===- StoredLayout.h - Load modules with an earlier data layout ----------===//
 //
-// Applications keep compiled modules and link them with a later library. In
-// those of 64 bits the place of a private pointer once took 4 bytes. Most
-// programs keep no such pointers in structures or arrays, so that nothing in
-// them depends on it.
+// Applications store compiled modules, and link them with later versions of the
+// library. 64-bit modules once aligned private pointers to 4 bytes. That
+// matters only if such pointers are in structures or arrays.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,8 +14,8 @@ class Module;
 class StringRef;
 } // namespace llvm
 
-/// Gives \p M this data layout if it has that or an earlier form in which all
-/// its types are as large.
+/// Sets the data layout of \p M. Returns false if \p M has another layout, in
+/// which one of its types has another size or offset.
 bool adoptDataLayout(llvm::Module &M, llvm::StringRef Layout);
 
 #endif // KCLC_INTERFACE_STOREDLAYOUT_H

@@ -1,7 +1,7 @@
-//===- CRC.h - The checksum of program objects ----------------------------===//
+//===- CRC.h - The checksum of program objects ---------------- -*- C++ -*-===//
 //
-// The reflected CRC-32 of IEEE 802.3. Checksums chain: pass the result of one
-// piece as \p Previous of the next to get that of their concatenation.
+// The reflected CRC-32 of IEEE 802.3. The result for one block is the argument
+// \p Previous for the next.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,7 +15,7 @@ public:
   static const CRCGenerator &getCRCGenerator();
 
   uint32_t crc_32(const void *Data, uint64_t Length, uint32_t Previous) const;
-  /// crc_32 over \p Count zero bytes that need not exist.
+  /// As crc_32() for \p Count zero bytes.
   uint32_t crc_32_zero_pad(uint32_t Previous, uint64_t Count) const;
 };
 

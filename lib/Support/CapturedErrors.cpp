@@ -1,4 +1,4 @@
-//===- CapturedErrors.cpp - What would go to standard error ---------------===//
+//===- CapturedErrors.cpp - Capture LLVM's standard error stream ----------===//
 
 #include "Support/CapturedErrors.h"
 

@@ -1,4 +1,4 @@
-//===- CapturedErrors.h - What would go to standard error -------*- C++ -*-===//
+//===- CapturedErrors.h - Capture LLVM's standard error stream ------------===//
 
 #ifndef KCLC_SUPPORT_CAPTUREDERRORS_H
 #define KCLC_SUPPORT_CAPTUREDERRORS_H
@@ -7,17 +7,16 @@
 
 namespace llvm {
 
-/// While it lives, \p Log receives what LLVM writes to the standard error
-/// stream on this thread. Only the shared library can do that
-/// (Interface/Library/StandardError.cpp).
+/// While it exists, the output of this thread to llvm::errs() goes to \p Log.
+/// Only works in the shared library (Interface/Library/StandardError.cpp).
 class CapturedErrors : public raw_fd_ostream {
 public:
   explicit CapturedErrors(raw_ostream &Log);
   ~CapturedErrors() override;
 
-  /// Null when nothing is captured.
+  /// Returns null if there is none.
   static raw_fd_ostream *getCurrent();
-  /// Ends what an internal error has jumped over.
+  /// Ends a capture whose destructor was skipped by an internal error.
   static void abandon();
 
 private:

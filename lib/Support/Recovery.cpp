@@ -1,4 +1,4 @@
-//===- Recovery.cpp - Internal errors end a request, never the process ----===//
+//===- Recovery.cpp - End a request by a jump, not the process ------------===//
 
 #include "Support/Recovery.h"
 #include "Support/StaticLocks.h"
@@ -45,17 +45,17 @@ void Exceptions::invoke_LONGJMP(const char *Reason) {
     Reason = "Unknown error";
   JMPBUFWrapper *const Frame = Current;
   if (!Frame) {
-    // Only code outside every entry point gets here, which no request runs.
+    // No request runs this: only tools and the library's own start do.
     std::fprintf(stderr, "kclc: internal error: %s\n", Reason);
     std::abort();
   }
-  // Not snprintf: the reason may be the text of an allocation failure.
+  // Not snprintf(), which may allocate.
   auto &Kept = Frame->Outermost.Reason;
   const size_t Length = strnlen(Reason, sizeof(Kept) - 1);
   std::memmove(Kept, Reason, Length);
   Kept[Length] = 0;
-  openStaticLocks();
-  // An error inside the clean-up skips the rest of it.
+  unlockStatics();
+  // An error in the clean-up function skips the rest of it.
   if (function_ref<void()> CleanUp = std::exchange(Frame->CleanUp, nullptr))
     runRecoverable(CleanUp);
   std::longjmp(Frame->Buffer, 1);

@@ -1,7 +1,6 @@
-//===- RegisteredOption.h - LLVM's options ----------------------*- C++ -*-===//
+//===- RegisteredOption.h - Read options of LLVM's passes ----- -*- C++ -*-===//
 //
-// Some of our passes stand where LLVM has its own, and obey the options that
-// callers know of those.
+// Some of our passes replace passes of LLVM, and have the same options.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,7 +12,7 @@
 namespace llvm {
 namespace KGPU {
 
-/// The value of an option that some other file declares.
+/// Returns the value of an option that another file declares.
 template <typename T> T getRegisteredOption(StringRef Name) {
   return *static_cast<cl::opt<T> *>(cl::getRegisteredOptions().lookup(Name));
 }

@@ -1,9 +1,9 @@
-//===- RequestObjects.h - What a request frees, however it ends -*- C++ -*-===//
+//===- RequestObjects.h - Objects that an internal error frees ------------===//
 //
-// An internal error leaves a request without running the destructors of its
-// stack frames. Whatever is too big to lose, or refers to the IR, is therefore
-// made here: the recovery clean-up frees it in reverse order, while those
-// frames are still whole.
+// An internal error jumps out of a request without running destructors. So
+// large objects, and those that refer to the IR, are created here: the clean-up
+// of the recovery frame frees them in reverse order, before the stack frames
+// that they may refer to are gone.
 //
 //===----------------------------------------------------------------------===//
 
@@ -36,18 +36,18 @@ public:
   }
 
   void clear() { releaseTo(0); }
-  /// Leaves everything where it is, because its state is not known.
+  /// Forgets all objects without freeing them, since they may be broken.
   void abandon() { new (&Objects) std::vector<Entry>; }
 
-  /// Frees \p Object and all that was made after it. Does nothing when it is
-  /// gone already.
+  /// Frees \p Object and all that were created after it. Does nothing if it is
+  /// already freed.
   void release(const void *Object) {
     for (size_t I = Objects.size(); I-- != 0;)
       if (Objects[I].Address == Object)
         return releaseTo(I);
   }
 
-  /// Leaves \p Object to the caller.
+  /// Passes the ownership of \p Object to the caller.
   template <typename T> std::unique_ptr<T> disown(T &Object) {
     llvm::erase_if(Objects,
                    [&](const Entry &E) { return E.Address == &Object; });
@@ -62,7 +62,8 @@ private:
 
   void releaseTo(size_t Size) {
     while (Objects.size() > Size) {
-      // Off the list first: an error in a destructor must not call it again.
+      // Removed first, so that an error in the destructor doesn't call it
+      // again.
       Entry Last = Objects.back();
       Objects.pop_back();
       Last.Delete(Last.Address);

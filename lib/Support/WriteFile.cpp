@@ -1,4 +1,4 @@
-//===- WriteFile.cpp - Files that developers ask for ----------------------===//
+//===- WriteFile.cpp - Write the files that developers request ------------===//
 
 #include "Support/WriteFile.h"
 #include "llvm/Support/raw_ostream.h"

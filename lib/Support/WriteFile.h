@@ -1,4 +1,4 @@
-//===- WriteFile.h - Files that developers ask for --------------*- C++ -*-===//
+//===- WriteFile.h - Write the files that developers request -- -*- C++ -*-===//
 
 #ifndef KCLC_SUPPORT_WRITEFILE_H
 #define KCLC_SUPPORT_WRITEFILE_H
@@ -8,8 +8,8 @@
 
 namespace llvm {
 
-/// Creates or replaces a file. A plain file stream would end the request when
-/// the disk is full.
+/// Creates or replaces a file. Unlike raw_fd_ostream, it doesn't end the
+/// request if the disk is full.
 std::error_code writeFile(StringRef Name, StringRef Contents);
 
 } // namespace llvm

@@ -1,7 +1,9 @@
-//===- AddressArithmetic.cpp - What LLVM would fold to expressions --------===//
+//===- AddressArithmetic.cpp - Don't fold arithmetic on addresses ---------===//
 //
-// Numbers made from the address of a variable stay instructions, as they are
-// for the address of an argument: IR/Rewrite/AddressExpressions.h says why.
+// Integers computed from the address of a variable stay instructions, like
+// those computed from a pointer argument: as constant expressions, no pass
+// could lower them (IR/Rewrite/AddressNumber.h). So the functions below return
+// no such constant.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,11 +20,11 @@ using namespace llvm;
   PREFIX##_ZN4llvm19SimplifyInstructionEPNS_11InstructionERKNS_13SimplifyQueryEPNS_25OptimizationRemarkEmitterE
 #define SIMPLIFY_COMPARE(PREFIX)                                               \
   PREFIX##_ZN4llvm16SimplifyICmpInstEjPNS_5ValueES1_RKNS_13SimplifyQueryE
-#define COMBINE_XOR(PREFIX)                                                    \
+#define VISIT_XOR(PREFIX)                                                      \
   PREFIX##_ZN4llvm16InstCombinerImpl8visitXorERNS_14BinaryOperatorE
-#define COMBINE_NUMBER(PREFIX)                                                 \
+#define VISIT_PTRTOINT(PREFIX)                                                 \
   PREFIX##_ZN4llvm16InstCombinerImpl13visitPtrToIntERNS_12PtrToIntInstE
-#define FOLD_INTO_CHOICE(PREFIX)                                               \
+#define FOLD_INTO_SELECT(PREFIX)                                               \
   PREFIX##_ZN4llvm16InstCombinerImpl16FoldOpIntoSelectERNS_11InstructionEPNS_10SelectInstE
 #define CAST_POINTER(PREFIX)                                                   \
   PREFIX##_ZN4llvm8CastInst22CreateBitOrPointerCastEPNS_5ValueEPNS_4TypeERKNS_5TwineEPNS_11InstructionE
@@ -34,13 +36,13 @@ extern "C" Value *SIMPLIFY(__real_)(Instruction *I, const SimplifyQuery &Query,
 extern "C" Value *SIMPLIFY_COMPARE(__real_)(unsigned Predicate, Value *X,
                                             Value *Y,
                                             const SimplifyQuery &Query);
-extern "C" Instruction *COMBINE_XOR(__real_)(void *Combiner,
-                                             BinaryOperator &Operation);
-extern "C" Instruction *COMBINE_NUMBER(__real_)(void *Combiner,
+extern "C" Instruction *VISIT_XOR(__real_)(void *Combiner,
+                                           BinaryOperator &Operation);
+extern "C" Instruction *VISIT_PTRTOINT(__real_)(void *Combiner,
                                                 PtrToIntInst &Number);
-extern "C" Instruction *FOLD_INTO_CHOICE(__real_)(void *Combiner,
+extern "C" Instruction *FOLD_INTO_SELECT(__real_)(void *Combiner,
                                                   Instruction &Operation,
-                                                  SelectInst *Choice);
+                                                  SelectInst *Select);
 
 extern "C" CastInst *CAST_POINTER(__real_)(Value *V, Type *T, const Twine &Name,
                                            Instruction *Place);
@@ -51,7 +53,7 @@ extern "C" Constant *FOLD_OPERATION(__wrap_)(unsigned Opcode, Constant *X,
   return KGPU::discardIfAddress(FOLD_OPERATION(__real_)(Opcode, X, Y, DL));
 }
 
-/// An expression that is there already may take the place of \p I.
+/// Operands may be returned, since they are constant expressions already.
 extern "C" Value *SIMPLIFY(__wrap_)(Instruction *I, const SimplifyQuery &Query,
                                     OptimizationRemarkEmitter *Remarks) {
   Value *Result = SIMPLIFY(__real_)(I, Query, Remarks);
@@ -60,11 +62,10 @@ extern "C" Value *SIMPLIFY(__wrap_)(Instruction *I, const SimplifyQuery &Query,
              : KGPU::discardIfAddress(Result);
 }
 
-/// Whether branches have chosen \p V from many addresses. A comparison asks for
-/// each what it may be: 500 statements "if (p == a) p = b;" took the cube of
-/// their number.
-static bool isOfManyAddresses(const Value &V) {
-  constexpr unsigned MostChoices = 64;
+/// Whether PHIs and selects merge many addresses to \p V. A comparison looks at
+/// each: 500 statements "if (p == a) p = b;" took cubic time.
+static bool mayBeManyAddresses(const Value &V) {
+  constexpr unsigned MaxSources = 64;
   const auto Judge = [](const Value &Source) {
     return Source.getType()->isPointerTy() &&
                    isa<PHINode, SelectInst, GetElementPtrInst>(Source)
@@ -72,55 +73,56 @@ static bool isOfManyAddresses(const Value &V) {
                : KGPU::Verdict::Accepted;
   };
   return V.getType()->isPointerTy() &&
-         !KGPU::acceptsSources(V, Judge, MostChoices);
+         !KGPU::acceptsSources(V, Judge, MaxSources);
 }
 
 extern "C" Value *SIMPLIFY_COMPARE(__wrap_)(unsigned Predicate, Value *X,
                                             Value *Y,
                                             const SimplifyQuery &Query) {
-  return isOfManyAddresses(*X) || isOfManyAddresses(*Y)
+  return mayBeManyAddresses(*X) || mayBeManyAddresses(*Y)
              ? nullptr
              : KGPU::discardIfAddress(
                    SIMPLIFY_COMPARE(__real_)(Predicate, X, Y, Query));
 }
 
-/// Instruction combining takes "(x ^ A) ^ B" for "(x ^ B) ^ A" where A is a
-/// constant vector, and back if B is one, too, for ever.
-extern "C" Instruction *COMBINE_XOR(__wrap_)(void *Combiner,
-                                             BinaryOperator &Operation) {
-  const bool HasAddresses =
+/// InstCombine turns "(x ^ A) ^ B" into "(x ^ B) ^ A" if A is a constant
+/// vector, and back if B is constant, too. With addresses, which it can't fold,
+/// that never ends.
+extern "C" Instruction *VISIT_XOR(__wrap_)(void *Combiner,
+                                           BinaryOperator &Operation) {
+  const bool DependsOnAddress =
       Operation.getType()->isVectorTy() &&
       any_of(Operation.operand_values(),
              [](const Value *V) { return KGPU::dependsOnAddress(*V); });
-  return HasAddresses ? nullptr : COMBINE_XOR(__real_)(Combiner, Operation);
+  return DependsOnAddress ? nullptr : VISIT_XOR(__real_)(Combiner, Operation);
 }
 
-/// Instruction combining would get the number in the size of a pointer first,
-/// as a constant.
-extern "C" Instruction *COMBINE_NUMBER(__wrap_)(void *Combiner,
+/// InstCombine would first convert the address to an integer of the size of a
+/// pointer, as a constant expression.
+extern "C" Instruction *VISIT_PTRTOINT(__wrap_)(void *Combiner,
                                                 PtrToIntInst &Number) {
   return isa<Constant>(Number.getPointerOperand())
              ? nullptr
-             : COMBINE_NUMBER(__real_)(Combiner, Number);
+             : VISIT_PTRTOINT(__real_)(Combiner, Number);
 }
 
-/// Instruction combining moves an operation into a choice that has a constant,
-/// where it will fold. One with an address doesn't, and in "max(n ? n :
-/// address, 1)" the maximum would move out again, and in, for ever.
-extern "C" Instruction *FOLD_INTO_CHOICE(__wrap_)(void *Combiner,
+/// InstCombine moves an operation into a select with a constant operand, where
+/// it folds. An address doesn't fold, so that in "max(n ? n : address, 1)"
+/// InstCombine would move the operation out of the select and in again for
+/// ever.
+extern "C" Instruction *FOLD_INTO_SELECT(__wrap_)(void *Combiner,
                                                   Instruction &Operation,
-                                                  SelectInst *Choice) {
-  const auto Folds = [](const Value *Chosen) {
-    return isa<Constant>(Chosen) && !KGPU::dependsOnAddress(*Chosen);
+                                                  SelectInst *Select) {
+  const auto Folds = [](const Value *Operand) {
+    return isa<Constant>(Operand) && !KGPU::dependsOnAddress(*Operand);
   };
-  return Folds(Choice->getTrueValue()) || Folds(Choice->getFalseValue())
-             ? FOLD_INTO_CHOICE(__real_)(Combiner, Operation, Choice)
+  return Folds(Select->getTrueValue()) || Folds(Select->getFalseValue())
+             ? FOLD_INTO_SELECT(__real_)(Combiner, Operation, Select)
              : nullptr;
 }
 
-/// Where a pointer is made of a number that is one of several addresses,
-/// instruction combining joins the pointers, also if they lead to different
-/// memory.
+/// InstCombine replaces a pointer that is computed from an integer PHI by a PHI
+/// of pointers, also if they have different address spaces.
 extern "C" CastInst *CAST_POINTER(__wrap_)(Value *V, Type *T, const Twine &Name,
                                            Instruction *Place) {
   return V->getType()->isPointerTy() && T->isPointerTy()

@@ -1,9 +1,8 @@
-//===- AliasWalkLimit.cpp - Pointers that change places in a long row -----===//
+//===- AliasWalkLimit.cpp - Limit the walk through PHIs in BasicAA --------===//
 //
-// The basic alias analysis compares what two pointers may have been chosen
-// from, and forgets at each phi what it has compared: 24 steps of "if (*q < *p)
-// swap(p, q)" never ended. Whoever asks gets an answer after some comparisons:
-// the two may be the same.
+// BasicAA compares all incoming values of two pointers, and forgets its results
+// at each PHI: 24 steps of "if (*q < *p) swap(p, q)" never ended. Here a query
+// returns MayAlias after 64 comparisons.
 //
 //===----------------------------------------------------------------------===//
 
@@ -11,21 +10,22 @@
 
 using namespace llvm;
 
-AliasResult findAliasSoon(
+AliasResult findAliasWithinLimit(
     BasicAAResult &Analysis, const MemoryLocation &A, const MemoryLocation &B,
     AAQueryInfo &Query) __asm__("__wrap__ZN4llvm13BasicAAResult5aliasERKNS_"
                                 "14MemoryLocationES3_RNS_11AAQueryInfoE");
 
-/// Ordinary questions take less than 16.
-static constexpr unsigned MostComparisons = 64;
+/// Most queries need less than 16.
+static constexpr unsigned MaxComparisons = 64;
 
-static thread_local unsigned Comparisons = 0; ///< for the question at hand
+static thread_local unsigned NumComparisons = 0; ///< in this query
 
-AliasResult findAliasSoon(BasicAAResult &Analysis, const MemoryLocation &A,
-                          const MemoryLocation &B, AAQueryInfo &Query) {
-  const bool IsNew = Query.Depth <= 1;
-  Comparisons = IsNew ? 0 : Comparisons + 1;
-  if (Comparisons > MostComparisons)
+AliasResult findAliasWithinLimit(BasicAAResult &Analysis,
+                                 const MemoryLocation &A,
+                                 const MemoryLocation &B, AAQueryInfo &Query) {
+  const bool IsNewQuery = Query.Depth <= 1;
+  NumComparisons = IsNewQuery ? 0 : NumComparisons + 1;
+  if (NumComparisons > MaxComparisons)
     return AliasResult::MayAlias;
-  return KGPU::findSafeAlias(Analysis, A, B, Query);
+  return KGPU::getAliasWithWrapping(Analysis, A, B, Query);
 }

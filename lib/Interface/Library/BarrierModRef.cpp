@@ -1,8 +1,8 @@
-//===- BarrierModRef.cpp - Calls that show what others have written -------===//
+//===- BarrierModRef.cpp - Let barriers modify restrict memory ------------===//
 //
-// The alias analyses take a restricted pointer for one to memory that a call
-// reaches only if it gets the pointer. But behind a barrier, other work-items
-// have written there: they have the same pointer.
+// The alias analyses assume that a call accesses the memory of a restrict
+// pointer only if it gets the pointer. But other work-items have the same
+// pointer, and their stores are visible after a barrier.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,86 +13,91 @@
 
 using namespace llvm;
 
-// What a call does to memory, as the analysis CLASS knows it.
-#define CALL_EFFECT(CLASS)                                                     \
+// The function of the analysis CLASS.
+#define MOD_REF_INFO(CLASS)                                                    \
   "_ZN4llvm" CLASS "13getModRefInfoEPKNS_8CallBaseERKNS_14MemoryLocationE"     \
   "RNS_11AAQueryInfoE"
-#define REACH "_ZN4llvm13BasicAAResult17getModRefBehaviorEPKNS_8CallBaseE"
+#define MOD_REF_BEHAVIOR                                                       \
+  "_ZN4llvm13BasicAAResult17getModRefBehaviorEPKNS_8CallBaseE"
 #define CAPTURES                                                               \
   "_ZN4llvm9AAResults18callCapturesBeforeEPKNS_11InstructionERKNS_"            \
   "14MemoryLocationEPNS_13DominatorTreeERNS_11AAQueryInfoE"
 
-ModRefInfo findEffect(
+ModRefInfo getModRefInfo(
     BasicAAResult &Analysis, const CallBase *Call,
     const MemoryLocation &Location,
-    AAQueryInfo &Query) __asm__("__real_" CALL_EFFECT("13BasicAAResult"));
-ModRefInfo findSharedEffect(
+    AAQueryInfo &Query) __asm__("__real_" MOD_REF_INFO("13BasicAAResult"));
+ModRefInfo getConcurrentModRefInfo(
     BasicAAResult &Analysis, const CallBase *Call,
     const MemoryLocation &Location,
-    AAQueryInfo &Query) __asm__("__wrap_" CALL_EFFECT("13BasicAAResult"));
+    AAQueryInfo &Query) __asm__("__wrap_" MOD_REF_INFO("13BasicAAResult"));
 
-ModRefInfo
-findEffect(ScopedNoAliasAAResult &Analysis, const CallBase *Call,
-           const MemoryLocation &Location,
-           AAQueryInfo &
-               Query) __asm__("__real_" CALL_EFFECT("21ScopedNoAliasAAResult"));
-ModRefInfo findSharedEffect(
+ModRefInfo getModRefInfo(
     ScopedNoAliasAAResult &Analysis, const CallBase *Call,
     const MemoryLocation &Location,
     AAQueryInfo
-        &Query) __asm__("__wrap_" CALL_EFFECT("21ScopedNoAliasAAResult"));
+        &Query) __asm__("__real_" MOD_REF_INFO("21ScopedNoAliasAAResult"));
+ModRefInfo getConcurrentModRefInfo(
+    ScopedNoAliasAAResult &Analysis, const CallBase *Call,
+    const MemoryLocation &Location,
+    AAQueryInfo
+        &Query) __asm__("__wrap_" MOD_REF_INFO("21ScopedNoAliasAAResult"));
 
-FunctionModRefBehavior findReach(BasicAAResult &Analysis,
-                                 const CallBase *Call) __asm__("__real_" REACH);
 FunctionModRefBehavior
-findSharedReach(BasicAAResult &Analysis,
-                const CallBase *Call) __asm__("__wrap_" REACH);
+getModRefBehavior(BasicAAResult &Analysis,
+                  const CallBase *Call) __asm__("__real_" MOD_REF_BEHAVIOR);
+FunctionModRefBehavior getConcurrentModRefBehavior(
+    BasicAAResult &Analysis,
+    const CallBase *Call) __asm__("__wrap_" MOD_REF_BEHAVIOR);
 
-ModRefInfo findCaptures(AAResults &Analysis, const Instruction *I,
-                        const MemoryLocation &Location, DominatorTree *Tree,
-                        AAQueryInfo &Query) __asm__("__real_" CAPTURES);
-ModRefInfo findSharedCaptures(AAResults &Analysis, const Instruction *I,
+ModRefInfo callCapturesBefore(AAResults &Analysis, const Instruction *I,
                               const MemoryLocation &Location,
                               DominatorTree *Tree,
-                              AAQueryInfo &Query) __asm__("__wrap_" CAPTURES);
+                              AAQueryInfo &Query) __asm__("__real_" CAPTURES);
+ModRefInfo callConcurrentlyCapturesBefore(
+    AAResults &Analysis, const Instruction *I, const MemoryLocation &Location,
+    DominatorTree *Tree, AAQueryInfo &Query) __asm__("__wrap_" CAPTURES);
 
-/// What others may do to \p Location meanwhile.
-static ModRefInfo getConcurrentModRef(const Instruction &I,
-                                      const MemoryLocation &Location) {
-  const ModRefInfo Effect = KGPU::getConcurrentModRef(I);
+/// Returns the accesses of other work-items to \p Location during \p I.
+static ModRefInfo getEffectOfOthers(const Instruction &I,
+                                    const MemoryLocation &Location) {
+  const ModRefInfo Effect = KGPU::getEffectOfOthers(I);
   return isNoModRef(Effect) || KGPU::isShared(*Location.Ptr)
              ? Effect
              : ModRefInfo::NoModRef;
 }
 
-ModRefInfo findSharedEffect(BasicAAResult &Analysis, const CallBase *Call,
-                            const MemoryLocation &Location,
-                            AAQueryInfo &Query) {
-  return unionModRef(getConcurrentModRef(*Call, Location),
-                     findEffect(Analysis, Call, Location, Query));
+ModRefInfo getConcurrentModRefInfo(BasicAAResult &Analysis,
+                                   const CallBase *Call,
+                                   const MemoryLocation &Location,
+                                   AAQueryInfo &Query) {
+  return unionModRef(getEffectOfOthers(*Call, Location),
+                     getModRefInfo(Analysis, Call, Location, Query));
 }
 
-/// Functions whose restricted parameters are others' once they are inlined.
-ModRefInfo findSharedEffect(ScopedNoAliasAAResult &Analysis,
-                            const CallBase *Call,
-                            const MemoryLocation &Location,
-                            AAQueryInfo &Query) {
-  return unionModRef(getConcurrentModRef(*Call, Location),
-                     findEffect(Analysis, Call, Location, Query));
+/// Inlining turns restrict parameters into scopes, which this analysis reads.
+ModRefInfo getConcurrentModRefInfo(ScopedNoAliasAAResult &Analysis,
+                                   const CallBase *Call,
+                                   const MemoryLocation &Location,
+                                   AAQueryInfo &Query) {
+  return unionModRef(getEffectOfOthers(*Call, Location),
+                     getModRefInfo(Analysis, Call, Location, Query));
 }
 
-ModRefInfo findSharedCaptures(AAResults &Analysis, const Instruction *I,
-                              const MemoryLocation &Location,
-                              DominatorTree *Tree, AAQueryInfo &Query) {
-  return unionModRef(getConcurrentModRef(*I, Location),
-                     findCaptures(Analysis, I, Location, Tree, Query));
+ModRefInfo callConcurrentlyCapturesBefore(AAResults &Analysis,
+                                          const Instruction *I,
+                                          const MemoryLocation &Location,
+                                          DominatorTree *Tree,
+                                          AAQueryInfo &Query) {
+  return unionModRef(getEffectOfOthers(*I, Location),
+                     callCapturesBefore(Analysis, I, Location, Tree, Query));
 }
 
-/// An atomic operation changes only what it gets, but may be a lock: then
-/// others have changed whatever it protects.
-FunctionModRefBehavior findSharedReach(BasicAAResult &Analysis,
-                                       const CallBase *Call) {
-  return isNoModRef(KGPU::getConcurrentModRef(*Call))
-             ? findReach(Analysis, Call)
+/// An atomic operation may be a lock: then other work-items have modified the
+/// memory that it protects.
+FunctionModRefBehavior getConcurrentModRefBehavior(BasicAAResult &Analysis,
+                                                   const CallBase *Call) {
+  return isNoModRef(KGPU::getEffectOfOthers(*Call))
+             ? getModRefBehavior(Analysis, Call)
              : FMRB_UnknownModRefBehavior;
 }

@@ -1,8 +1,8 @@
-//===- HalfNarrowing.cpp - Sums of floats that stay such ------------------===//
+//===- HalfNarrowing.cpp - Keep float arithmetic on extended halves -------===//
 //
-// Instruction combining computes in halves what a program computes in floats
-// that were halves and become some again. That gives the same only where half
-// arithmetic knows denormal numbers.
+// InstCombine narrows float arithmetic to half if its operands are extended
+// halves and its result is truncated to half. That changes results where half
+// instructions flush denormals.
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,7 +19,8 @@ using namespace llvm;
 extern "C" Instruction *VISIT_FPTRUNC(__real_)(void *Combiner,
                                                FPTruncInst &Cast);
 
-/// Whether \p I takes denormal halves for zeros if it is narrowed. Signs don't.
+/// Whether \p I flushes denormals if it is narrowed. Operations on the sign
+/// don't.
 static bool losesDenormals(const Instruction &I) {
   const auto *Call = dyn_cast<IntrinsicInst>(&I);
   return I.isBinaryOp() || (Call && Call->getIntrinsicID() != Intrinsic::fabs);
@@ -28,10 +29,10 @@ static bool losesDenormals(const Instruction &I) {
 extern "C" Instruction *VISIT_FPTRUNC(__wrap_)(void *Combiner,
                                                FPTruncInst &Cast) {
   const auto *Computed = dyn_cast<Instruction>(Cast.getOperand(0));
-  const bool MustStay =
+  const bool IsFloatNeeded =
       Cast.getType()->getScalarType()->isHalfTy() && Computed &&
       losesDenormals(*Computed) && !Computed->hasApproxFunc() &&
       !KContext::of(Cast.getContext()).getCompileFlags().KeepHalfDenormals &&
       ProgramKind(*Cast.getModule()).isKernel();
-  return MustStay ? nullptr : VISIT_FPTRUNC(__real_)(Combiner, Cast);
+  return IsFloatNeeded ? nullptr : VISIT_FPTRUNC(__real_)(Combiner, Cast);
 }

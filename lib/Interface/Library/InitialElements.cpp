@@ -1,7 +1,7 @@
-//===- InitialElements.cpp - Initial values with too many elements --------===//
+//===- InitialElements.cpp - Limit the number of initialiser elements -----===//
 //
-// `{[0 ... 999999999] = 1}` is as many expressions to Clang, which looks at
-// each several times.
+// Clang creates an expression for each element of `{[0 ... 999999999] = 1}`,
+// and visits each several times.
 //
 //===----------------------------------------------------------------------===//
 

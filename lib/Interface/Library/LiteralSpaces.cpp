@@ -1,9 +1,9 @@
-//===- LiteralSpaces.cpp - Where variables without a name are -------------===//
+//===- LiteralSpaces.cpp - Put unnamed variables into private memory ------===//
 //
-// `&(point){1, 2}` is the address of such a variable, and so is an array in the
-// structure that a function returns: `sum(rotate(p).rows)`. Before OpenCL C
-// 2.0, pointers lead to private memory where they name no other, but Clang
-// gives private memory only to variables that have a name.
+// Compound literals such as `&(point){1, 2}` are variables without a name, and
+// so are arrays in a returned structure: `sum(rotate(p).rows)`. Before OpenCL C
+// 2.0, pointers without an address space are private, but Clang only assigns
+// that address space to variables with a name.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,7 +16,7 @@ using namespace clang;
 #define MEMBER(PREFIX)                                                         \
   PREFIX##_ZN5clang4Sema21ActOnMemberAccessExprEPNS_5ScopeEPNS_4ExprENS_14SourceLocationENS_3tok9TokenKindERNS_12CXXScopeSpecES5_RNS_13UnqualifiedIdEPNS_4DeclE
 
-// C has no templates, but these are returned like pointers.
+// ExprResult is a template, but has the ABI of a pointer.
 #pragma clang diagnostic ignored "-Wreturn-type-c-linkage"
 
 extern "C" ExprResult LITERAL(__real_)(Sema *, SourceLocation, ParsedType,
@@ -25,14 +25,14 @@ extern "C" ExprResult MEMBER(__real_)(Sema *, Scope *, Expr *, SourceLocation,
                                       tok::TokenKind, CXXScopeSpec &,
                                       SourceLocation, UnqualifiedId &, Decl *);
 
-static bool lacksSpace(const Sema &S, QualType Type) {
+static bool needsPrivateSpace(const Sema &S, QualType Type) {
   return !S.getLangOpts().OpenCLGenericAddressSpace &&
          S.CurContext->isFunctionOrMethod() && !Type.hasAddressSpace();
 }
 
 static QualType getPrivate(ASTContext &Context, QualType Type) {
   Type = Context.getAddrSpaceQualType(Type, LangAS::opencl_private);
-  // The space of an array stands on its elements.
+  // The address space of an array is that of its elements.
   return Type->isArrayType() ? QualType(Context.getAsArrayType(Type), 0) : Type;
 }
 
@@ -40,7 +40,7 @@ extern "C" ExprResult LITERAL(__wrap_)(Sema *S, SourceLocation Start,
                                        ParsedType Parsed, SourceLocation End,
                                        Expr *Value) {
   const QualType Type = Sema::GetTypeFromParser(Parsed);
-  if (!lacksSpace(*S, Type))
+  if (!needsPrivateSpace(*S, Type))
     return LITERAL(__real_)(S, Start, Parsed, End, Value);
   return S->BuildCompoundLiteralExpr(
       Start,
@@ -57,7 +57,7 @@ extern "C" ExprResult MEMBER(__wrap_)(Sema *S, Scope *Where, Expr *Base,
                                             Template, Name, Other);
   if (Member.isUsable() && Member.get()->isPRValue() &&
       Member.get()->getType()->isArrayType() &&
-      lacksSpace(*S, Member.get()->getType()))
+      needsPrivateSpace(*S, Member.get()->getType()))
     Member.get()->setType(getPrivate(S->Context, Member.get()->getType()));
   return Member;
 }

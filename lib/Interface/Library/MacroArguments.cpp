@@ -1,8 +1,8 @@
-//===- MacroArguments.cpp - Macros that grow as arguments of each other ---===//
+//===- MacroArguments.cpp - Limit the expansion of macro arguments --------===//
 //
-// `#define TWICE(X) X X` within itself 40 times has more tokens than any
-// machine has memory for, and Clang makes them all before the parser gets the
-// first one.
+// `#define TWICE(X) X X`, nested 40 times, expands to more tokens than fit into
+// memory, and Clang expands an argument completely before the parser sees a
+// token.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,7 +15,7 @@ using namespace clang;
 #define EXPAND_ARGUMENT(PREFIX)                                                \
   PREFIX##_ZN5clang9MacroArgs17getPreExpArgumentEjRNS_12PreprocessorE
 
-// They return references, which C calls pointers.
+// References are returned like pointers.
 using TokenList = std::vector<Token>;
 extern "C" const TokenList *EXPAND_ARGUMENT(__real_)(MacroArgs *, unsigned,
                                                      Preprocessor &);
@@ -24,8 +24,8 @@ extern "C" const TokenList *EXPAND_ARGUMENT(__wrap_)(MacroArgs *Arguments,
                                                      unsigned Number,
                                                      Preprocessor &PP) {
   const TokenList *Tokens = EXPAND_ARGUMENT(__real_)(Arguments, Number, PP);
-  if (Tokens->size() > MaxTokens) {
-    // Nobody owns the arguments of a macro that is being expanded.
+  if (Tokens->size() > MostTokens) {
+    // The jump doesn't free the arguments of a macro that is being expanded.
     TokenList().swap(const_cast<TokenList &>(*Tokens));
     llvm::sys::Exceptions::refuseProgram("The program is too large");
   }

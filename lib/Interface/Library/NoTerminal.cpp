@@ -1,8 +1,8 @@
-//===- NoTerminal.cpp - The library without descriptions of terminals -----===//
+//===- NoTerminal.cpp - Link without libtinfo -----------------------------===//
 //
-// LLVM asks whether a terminal has colours, which no message here needs.
-// Defining the functions leaves out a library that each process would have to
-// load.
+// LLVM queries whether a terminal has colours, which no message here needs.
+// These definitions save each process from loading the library with that
+// function.
 //
 //===----------------------------------------------------------------------===//
 

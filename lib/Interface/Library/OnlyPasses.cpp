@@ -1,8 +1,9 @@
-//===- OnlyPasses.cpp - The library without the passes that nobody runs ---===//
+//===- OnlyPasses.cpp - Link without unused machine passes ----------------===//
 //
-// LLVM names all its passes over machine code in one function. With each come
-// options and tables, which every process that loads the library would set up.
-// This function takes its place and names those that the code generator uses.
+// LLVM initialises all of its machine passes in one function, and with them
+// options and tables that each process would set up when it loads the library.
+// This function replaces it and initialises only the passes that the code
+// generator runs.
 //
 //===----------------------------------------------------------------------===//
 
@@ -32,57 +33,57 @@ void llvm::initializeCodeGen(PassRegistry &Registry) {
   initializeVirtRegRewriterPass(Registry);
 }
 
-// Of the pass that merges blocks. Ours in its place (CodeGen/Late/TailMerging)
-// obeys them.
+// Options of LLVM's pass for tail merging, which ours also has
+// (CodeGen/Late/TailMerging).
 static cl::opt<cl::boolOrDefault>
     MergeTails("enable-tail-merge", cl::init(cl::BOU_UNSET), cl::Hidden);
 static cl::opt<unsigned>
-    MostBlocks("tail-merge-threshold", cl::init(150), cl::Hidden,
-               cl::desc("Max number of predecessors to consider tail merging"));
-static cl::opt<unsigned> LeastLength(
-    "tail-merge-size", cl::init(3), cl::Hidden,
-    cl::desc("Min number of instructions to consider tail merging"));
+    MaxBlocks("tail-merge-threshold", cl::init(150), cl::Hidden,
+              cl::desc("Max number of predecessors to consider tail merging"));
+static cl::opt<unsigned>
+    MinLength("tail-merge-size", cl::init(3), cl::Hidden,
+              cl::desc("Min number of instructions to consider tail merging"));
 
-// Of the pass that moves values to one side of a branch. Ours is
-// CodeGen/Optimize/Flow/SunkInstructions.
+// An option of LLVM's pass for sinking, which ours also has
+// (CodeGen/Optimize/Flow/SunkInstructions).
 static cl::opt<bool>
-    SplitWays("machine-sink-split", cl::init(true), cl::Hidden,
-              cl::desc("Split critical edges during machine sinking"));
+    SplitEdges("machine-sink-split", cl::init(true), cl::Hidden,
+               cl::desc("Split critical edges during machine sinking"));
 
-// The class that the code generator's pipeline is made of refers to these, too.
+// TargetPassConfig refers to the passes below, too.
 
-static char Nobody;
+static char UnusedPassID;
 
-char &llvm::BranchFolderPassID = Nobody;
-char &llvm::DeadMachineInstructionElimID = Nobody;
-char &llvm::EarlyIfConverterID = Nobody;
-char &llvm::FixupStatepointCallerSavedID = Nobody;
-char &llvm::ImplicitNullChecksID = Nobody;
-char &llvm::MachineBlockPlacementID = Nobody;
-char &llvm::MachineBlockPlacementStatsID = Nobody;
-char &llvm::MachineCopyPropagationID = Nobody;
-char &llvm::MachineSinkingID = Nobody;
-char &llvm::PeepholeOptimizerID = Nobody;
-char &llvm::PostRAMachineSinkingID = Nobody;
-char &llvm::PostRASchedulerID = Nobody;
-char &llvm::ShrinkWrapID = Nobody;
-char &llvm::StackColoringID = Nobody;
-char &llvm::StackMapLivenessID = Nobody;
+char &llvm::BranchFolderPassID = UnusedPassID;
+char &llvm::DeadMachineInstructionElimID = UnusedPassID;
+char &llvm::EarlyIfConverterID = UnusedPassID;
+char &llvm::FixupStatepointCallerSavedID = UnusedPassID;
+char &llvm::ImplicitNullChecksID = UnusedPassID;
+char &llvm::MachineBlockPlacementID = UnusedPassID;
+char &llvm::MachineBlockPlacementStatsID = UnusedPassID;
+char &llvm::MachineCopyPropagationID = UnusedPassID;
+char &llvm::MachineSinkingID = UnusedPassID;
+char &llvm::PeepholeOptimizerID = UnusedPassID;
+char &llvm::PostRAMachineSinkingID = UnusedPassID;
+char &llvm::PostRASchedulerID = UnusedPassID;
+char &llvm::ShrinkWrapID = UnusedPassID;
+char &llvm::StackColoringID = UnusedPassID;
+char &llvm::StackMapLivenessID = UnusedPassID;
 
-#define NOBODY_CREATES(PASS, ...)                                              \
+#define UNUSED_PASS(PASS, ...)                                                 \
   PASS(__VA_ARGS__) { KCLC_UNREACHABLE("not in any pipeline"); }
 
-NOBODY_CREATES(FunctionPass *llvm::createCodeGenPreparePass)
-NOBODY_CREATES(FunctionPass *llvm::createConstantHoistingPass)
-NOBODY_CREATES(FunctionPass *llvm::createExpandMemCmpPass)
-NOBODY_CREATES(FunctionPass *llvm::createExpandVectorPredicationPass)
-NOBODY_CREATES(FunctionPass *llvm::createFastRegisterAllocator)
-NOBODY_CREATES(FunctionPass *llvm::createGreedyRegisterAllocator)
-NOBODY_CREATES(FunctionPass *llvm::createMIRProfileLoaderPass, std::string,
-               std::string, sampleprof::FSDiscriminatorPass)
-NOBODY_CREATES(MachineFunctionPass *llvm::createMachineFunctionSplitterPass)
-NOBODY_CREATES(ModulePass *llvm::createMachineOutlinerPass, bool)
-NOBODY_CREATES(FunctionPass *llvm::createPartiallyInlineLibCallsPass)
-NOBODY_CREATES(FunctionPass *llvm::createRegAllocScoringPass)
-NOBODY_CREATES(FunctionPass *llvm::createSafeStackPass)
-NOBODY_CREATES(ModulePass *llvm::createStripDebugMachineModulePass, bool)
+UNUSED_PASS(FunctionPass *llvm::createCodeGenPreparePass)
+UNUSED_PASS(FunctionPass *llvm::createConstantHoistingPass)
+UNUSED_PASS(FunctionPass *llvm::createExpandMemCmpPass)
+UNUSED_PASS(FunctionPass *llvm::createExpandVectorPredicationPass)
+UNUSED_PASS(FunctionPass *llvm::createFastRegisterAllocator)
+UNUSED_PASS(FunctionPass *llvm::createGreedyRegisterAllocator)
+UNUSED_PASS(FunctionPass *llvm::createMIRProfileLoaderPass, std::string,
+            std::string, sampleprof::FSDiscriminatorPass)
+UNUSED_PASS(MachineFunctionPass *llvm::createMachineFunctionSplitterPass)
+UNUSED_PASS(ModulePass *llvm::createMachineOutlinerPass, bool)
+UNUSED_PASS(FunctionPass *llvm::createPartiallyInlineLibCallsPass)
+UNUSED_PASS(FunctionPass *llvm::createRegAllocScoringPass)
+UNUSED_PASS(FunctionPass *llvm::createSafeStackPass)
+UNUSED_PASS(ModulePass *llvm::createStripDebugMachineModulePass, bool)

@@ -1,9 +1,9 @@
-//===- OnlyTarget.cpp - The library without Clang's own targets -----------===//
+//===- OnlyTarget.cpp - Link without Clang's targets ----------------------===//
 //
-// Clang builds any of its forty targets by name. The front end makes the GPU's
-// itself and never asks, but the linker would take them all in for that one
-// function: two thirds of the library's relocations, which every process that
-// loads it pays for. Defining the functions of that file here leaves it out.
+// Clang creates its forty targets by name in one function. The front end here
+// creates the GPU's target itself, but the linker would include all of them for
+// that function, with two thirds of the library's relocations. Defining the
+// functions of its file here leaves it out.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,9 +1,9 @@
-//===- SCEVForgetValue.cpp - Moved instructions that loops don't count ----===//
+//===- SCEVForgetValue.cpp - Skip forgetValue() for types without SCEVs ---===//
 //
-// Whoever moves an instruction out of a loop has scalar evolution forget what
-// it knows of it and of all that depends on it. In a large shader that is half
-// of the code, each time. But no expression contains a float or a vector, or
-// looks through one: there is nothing to forget.
+// A pass that moves an instruction out of a loop calls
+// ScalarEvolution::forgetValue(), which looks through all of its direct and
+// indirect users: half of the code of a large shader, each time. No SCEV
+// contains or depends on a float or a vector.
 //
 //===----------------------------------------------------------------------===//
 
@@ -13,11 +13,12 @@ using namespace llvm;
 
 #define FORGET "_ZN4llvm15ScalarEvolution11forgetValueEPNS_5ValueE"
 
-void forgetAll(ScalarEvolution &Loops, Value *V) __asm__("__real_" FORGET);
-void forgetCounted(ScalarEvolution &Loops, Value *V) __asm__("__wrap_" FORGET);
+void forget(ScalarEvolution &Loops, Value *V) __asm__("__real_" FORGET);
+void forgetIfInSCEVs(ScalarEvolution &Loops,
+                     Value *V) __asm__("__wrap_" FORGET);
 
-/// A structure may be a sum and its overflow, which expressions do contain.
-void forgetCounted(ScalarEvolution &Loops, Value *V) {
+/// SCEVs do contain the first member of an arithmetic operation with overflow.
+void forgetIfInSCEVs(ScalarEvolution &Loops, Value *V) {
   if (Loops.isSCEVable(V->getType()) || V->getType()->isStructTy())
-    forgetAll(Loops, V);
+    forget(Loops, V);
 }

@@ -1,17 +1,17 @@
-//===- SCEVImpliedViaMerge.cpp - The answer to some questions about loops -===//
+//===- SCEVImpliedViaMerge.cpp - Disable implications through PHIs in SCEV ===//
 //
-// Where this iteration's x is above 0, the scalar evolution analysis takes the
-// x of the last iteration for one above 0 as well. The code of this function
-// takes the place of the one that does so (ScalarEvolution::isImpliedViaMerge).
+// ScalarEvolution::isImpliedViaMerge() concludes from x > 0 in this iteration
+// that x was positive in the last one, too. The code of the function below
+// replaces it, and so returns false.
 //
-// It also takes the place of those that look for a condition by which a counter
-// can't wrap, in its loop and in front of it. The counter of each condition on
-// the way is a question of the same kind: in a row of loops, which unrolling
-// makes of two, they take the fourth power of its length. What only they can
-// prove changes no program of the tests.
+// It also replaces the functions that search the conditions of a loop, and
+// before it, for a proof that an induction variable can't wrap. The induction
+// variables of these conditions need the same proof: for consecutive loops,
+// which unrolling makes of nested ones, the time grew with the fourth power of
+// their number. No program of the tests changes without these proofs; they
+// return "no flags" or false.
 //
-// The function must need no address and no other section. It returns false, or
-// no flags.
+// The function must not need relocations or other sections.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,10 +1,9 @@
-//===- SCEVNoWrapFlags.cpp - Products of counters that may wrap -----------===//
+//===- SCEVNoWrapFlags.cpp - Correct the no-wrap flags of SCEV products ---===//
 //
-// In a loop of two iterations, sign * 20000 fits into 16 bits for -1 and for 1.
-// The scalar evolution analysis takes the distance of the two products for one
-// that fits, too, and whoever counts, unrolls or simplifies loops believes it.
-// So it asks these functions which products fit: its object has their names in
-// place of LLVM's.
+// In a loop of two iterations, sign * 20000 fits into 16 bits for -1 and for 1,
+// but the difference of the two products doesn't. ScalarEvolution assumes that
+// it does, and then trip counts are wrong. So its object file calls these
+// functions instead of LLVM's.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,28 +13,28 @@
 
 using namespace llvm;
 
-ConstantRange getSafeRegion(Instruction::BinaryOps Operation,
-                            const ConstantRange &Other,
-                            unsigned Kind) __asm__("kclc_get_safe_region");
+ConstantRange getNoWrapRegion(Instruction::BinaryOps Operation,
+                              const ConstantRange &Other,
+                              unsigned Kind) __asm__("kclc_get_safe_region");
 bool hasNoSignedWrap(const Instruction *I) __asm__("kclc_has_no_signed_wrap");
 
-/// Of which numbers the operation with \p Other never wraps. Those that are
-/// multiplied lie so close together that their distance could be as well.
-ConstantRange getSafeRegion(Instruction::BinaryOps Operation,
-                            const ConstantRange &Other, unsigned Kind) {
+/// Returns the values for which the operation with \p Other never wraps. For a
+/// product, differences of these values don't wrap either.
+ConstantRange getNoWrapRegion(Instruction::BinaryOps Operation,
+                              const ConstantRange &Other, unsigned Kind) {
   const ConstantRange Region =
       ConstantRange::makeGuaranteedNoWrapRegion(Operation, Other, Kind);
   if (Operation != Instruction::Mul ||
       Kind != OverflowingBinaryOperator::NoSignedWrap)
     return Region;
-  const APInt Reach =
+  const APInt MaxFactor =
       APIntOps::umin(Region.getSignedMax(), -Region.getSignedMin());
-  // Few counters go far below 0.
-  const APInt Below = Reach.udiv(4);
-  return ConstantRange::getNonEmpty(-Below, Reach - Below + 1);
+  // Few induction variables have large negative values.
+  const APInt MaxNegative = MaxFactor.udiv(4);
+  return ConstantRange::getNonEmpty(-MaxNegative, MaxFactor - MaxNegative + 1);
 }
 
-/// What the program promises of a product says nothing of distances.
+/// The flag of a product isn't valid for differences.
 bool hasNoSignedWrap(const Instruction *I) {
   return I->getOpcode() != Instruction::Mul &&
          I->getOpcode() != Instruction::Shl && I->hasNoSignedWrap();

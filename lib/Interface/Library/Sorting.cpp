@@ -1,11 +1,11 @@
-//===- Sorting.cpp - Sorting without the process's allocator --------------===//
+//===- Sorting.cpp - Stable qsort() without malloc() ----------------------===//
 //
-// The C library asks that one for memory to sort more than a few objects. A
-// child of ours may have inherited its lock closed, and would wait for ever
+// The C library's qsort() allocates memory for more than a few objects. In a
+// forked child, the allocator may still be locked by a thread of the parent
 // (Support/ForkedChild.h).
 //
-// Equal objects keep their order here. With some C libraries they don't, and
-// the same program would come out differently.
+// Here, equal objects keep their order. With some C libraries they don't, so
+// that the same program would compile differently.
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,7 +19,7 @@ using namespace llvm;
 extern "C" void __wrap_qsort(void *Start, size_t Count, size_t Size,
                              int (*Compare)(const void *, const void *)) {
   char *Place = static_cast<char *>(Start);
-  // As pointers, so that the copy is aligned as any object may be.
+  // As pointers, which aligns the copy for any object.
   SmallVector<void *, 64> Copy(divideCeil(Count * Size, sizeof(void *)));
   std::memcpy(Copy.data(), Place, Count * Size);
   SmallVector<const char *, 64> Order;

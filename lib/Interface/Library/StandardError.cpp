@@ -1,7 +1,7 @@
-//===- StandardError.cpp - LLVM's way to standard error -------------------===//
+//===- StandardError.cpp - Redirect llvm::errs() --------------------------===//
 //
-// That stream belongs to the application. The linker sends all calls of
-// llvm::errs() here.
+// The standard error stream belongs to the application. The linker sends all
+// calls of llvm::errs() here.
 //
 //===----------------------------------------------------------------------===//
 

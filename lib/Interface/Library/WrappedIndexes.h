@@ -1,8 +1,4 @@
-//===- WrappedIndexes.h - Aliases of elements whose index wraps -*- C++ -*-===//
-//
-// What the basic alias analysis says, but for elements whose index may wrap.
-//
-//===----------------------------------------------------------------------===//
+//===- WrappedIndexes.h - Correct aliases of elements whose index wraps ---===//
 
 #ifndef KCLC_INTERFACE_LIBRARY_WRAPPEDINDEXES_H
 #define KCLC_INTERFACE_LIBRARY_WRAPPEDINDEXES_H
@@ -14,8 +10,10 @@ class BasicAAResult;
 
 namespace KGPU {
 
-AliasResult findSafeAlias(BasicAAResult &Analysis, const MemoryLocation &A,
-                          const MemoryLocation &B, AAQueryInfo &Query);
+/// As BasicAAResult::alias(), also if the index of an element wraps.
+AliasResult getAliasWithWrapping(BasicAAResult &Analysis,
+                                 const MemoryLocation &A,
+                                 const MemoryLocation &B, AAQueryInfo &Query);
 
 } // namespace KGPU
 } // namespace llvm
