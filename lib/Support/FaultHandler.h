@@ -1,8 +1,8 @@
-//===- FaultHandler.h - End a request, not the process, at a crash -*- C++ -*-//
+//===- FaultHandler.h - End a request, not the process, at a crash --------===//
 //
 // Some invalid programs crash the packaged Clang: `(float4)(pointer)` is one. A
-// fault on the thread of a request jumps to its recovery frame (Recovery.h).
-// Its objects may be broken, and stay unfreed.
+// fault, or a call of abort(), on the thread of a request jumps to its recovery
+// frame (Recovery.h). Its objects may be broken, and stay unfreed.
 //
 // All other faults belong to the application: they reach the handler that would
 // get them without the library, whether it was installed before a request or
