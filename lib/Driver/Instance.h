@@ -1,4 +1,4 @@
-//===- Instance.h - The compiler of one instance handle ------- -*- C++ -*-===//
+//===- Instance.h - The compiler of one instance handle ---------*- C++ -*-===//
 //
 // An object serves one request after another. Options has what the request asks
 // for, Context and Objects own what it creates. All of that is freed when the

@@ -1,4 +1,4 @@
-//===- LLVMSetup.h - Initialise LLVM for all requests --------- -*- C++ -*-===//
+//===- LLVMSetup.h - Initialise LLVM for all requests -----------*- C++ -*-===//
 
 #ifndef KCLC_DRIVER_LLVMSETUP_H
 #define KCLC_DRIVER_LLVMSETUP_H

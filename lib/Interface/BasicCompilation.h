@@ -1,4 +1,4 @@
-//===- BasicCompilation.h - Compile or link in this process --- -*- C++ -*-===//
+//===- BasicCompilation.h - Compile or link in this process -----*- C++ -*-===//
 
 #ifndef KCLC_INTERFACE_BASICCOMPILATION_H
 #define KCLC_INTERFACE_BASICCOMPILATION_H

@@ -1,4 +1,4 @@
-//===- FailedRequest.h - Describe why a request has failed ---- -*- C++ -*-===//
+//===- FailedRequest.h - Describe why a request has failed ------*- C++ -*-===//
 
 #ifndef KCLC_INTERFACE_FAILEDREQUEST_H
 #define KCLC_INTERFACE_FAILEDREQUEST_H

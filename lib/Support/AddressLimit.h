@@ -1,4 +1,4 @@
-//===- AddressLimit.h - Processes with limited address space -- -*- C++ -*-===//
+//===- AddressLimit.h - Processes with limited address space ----*- C++ -*-===//
 //
 // A limit of the address space, as `ulimit -v` sets it, includes addresses that
 // are reserved and never used. Many threads may have to share the rest.

@@ -1,4 +1,4 @@
-//===- CRC.h - The checksum of program objects ---------------- -*- C++ -*-===//
+//===- CRC.h - The checksum of program objects ------------------*- C++ -*-===//
 //
 // The reflected CRC-32 of IEEE 802.3. The result for one block is the argument
 // \p Previous for the next.

@@ -1,4 +1,4 @@
-//===- ProductSum.h - Sums of products with unknown factors --- -*- C++ -*-===//
+//===- ProductSum.h - Sums of products with unknown factors -----*- C++ -*-===//
 //
 // Two expressions are equal here if they are equal for real numbers, in
 // whatever order and with whatever parentheses they are written; their

@@ -1,4 +1,4 @@
-//===- RegisteredOption.h - Read options of LLVM's passes ----- -*- C++ -*-===//
+//===- RegisteredOption.h - Read options of LLVM's passes -------*- C++ -*-===//
 //
 // Some of our passes replace passes of LLVM, and have the same options.
 //

@@ -1,4 +1,4 @@
-//===- ReusePool.h - Reuse objects between requests ----------- -*- C++ -*-===//
+//===- ReusePool.h - Reuse objects between requests -------------*- C++ -*-===//
 //
 // Tables, passes and code generators take longer to create than to use.
 // Requests put theirs here when they end, and requests on any thread take them.

@@ -1,4 +1,4 @@
-//===- StaticLocks.h - Locks of static local variables -------- -*- C++ -*-===//
+//===- StaticLocks.h - Locks of static local variables ----------*- C++ -*-===//
 //
 // The C++ runtime locks a static local variable while it is initialised. If an
 // internal error jumps out of the initialiser, or another thread forks, that

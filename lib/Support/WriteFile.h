@@ -1,4 +1,4 @@
-//===- WriteFile.h - Write the files that developers request -- -*- C++ -*-===//
+//===- WriteFile.h - Write the files that developers request ----*- C++ -*-===//
 
 #ifndef KCLC_SUPPORT_WRITEFILE_H
 #define KCLC_SUPPORT_WRITEFILE_H

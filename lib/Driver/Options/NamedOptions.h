@@ -1,4 +1,4 @@
-//===- NamedOptions.h - Set the named options of LLVM --------- -*- C++ -*-===//
+//===- NamedOptions.h - Set the named options of LLVM -----------*- C++ -*-===//
 //
 // The named options of passes are global variables that any pass may read at
 // any time. So each request holds a lease on them while it runs, and a request
