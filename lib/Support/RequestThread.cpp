@@ -9,6 +9,7 @@
 #include "Support/ReusePool.h"
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <linux/futex.h>
 #include <new>
@@ -29,6 +30,8 @@ static constexpr size_t MinStackSize = size_t(8) << 20,
 /// No function of the compiler has a larger frame, which could step over the
 /// guard pages.
 static constexpr size_t GuardSize = size_t(1) << 20;
+
+static constexpr std::chrono::microseconds MaxSpinTime(100);
 
 __thread sys::StackLimits sys::PresentStack;
 
@@ -102,6 +105,11 @@ void Server::serve() {
   sys::PresentStack = sys::StackLimits(StackSize - GuardSize);
   constexpr timespec MaxIdleTime = {0, 100000000};
   for (;;) {
+    // Most callers link right after they compile, and waking a thread takes
+    // 40 us.
+    const auto End = std::chrono::steady_clock::now() + MaxSpinTime;
+    while (State == IsIdle && std::chrono::steady_clock::now() < End)
+      ;
     waitWhile(IsIdle, &MaxIdleTime);
     uint32_t Present = IsIdle;
     if (State.compare_exchange_strong(Present, HasEnded) ||
