@@ -34,9 +34,6 @@ public:
     }
     return nullptr;
   }
-  std::unique_ptr<T> take() {
-    return take([](const T &) { return true; });
-  }
 
   /// Replaces another object if the pool is full. Frees \p Object if it served
   /// a large program, since its tables have grown.
