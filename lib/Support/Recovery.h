@@ -1,19 +1,19 @@
-//===- Recovery.h - Internal errors end a request, never the process ------===//
+//===- Recovery.h - End a request by a jump, not the process ----*- C++ -*-===//
 //
-// The library lives in the process of its caller. A broken invariant, a fatal
-// error in LLVM or a failed allocation therefore jumps back to the entry point
-// that the thread is in, which then returns its empty result.
+// The library is a guest in the process of its caller. A failed assertion, a
+// fatal error in LLVM, a crash or a failed allocation jumps to the recovery
+// frame of the entry point, which then returns a result that says why.
 //
-// Frames are kept per thread and nest; the innermost one receives the jump.
-// Inside a frame the floating-point environment is the default one: constants
-// are computed with the host's arithmetic, which must not follow the caller's
-// rounding, and the caller's traps must not end the process. Nor does the
-// caller's language count: some write 1.5 as 1,5.
+// Each thread has a stack of frames, and the jump goes to the innermost one.
+// Inside a frame, the floating-point environment is the default one: constants
+// are folded with the arithmetic of the host, for which the caller may have set
+// another rounding mode, or traps that would end the process. The locale is "C"
+// in a frame, since others write 1.5 as 1,5.
 //
-// The jump runs no destructors. What a request makes belongs to one heap
-// record that the frame's clean-up function releases *before* the jump, while
-// the abandoned stack frames, which may hold value handles into the IR, are
-// still whole.
+// The jump runs no destructors. So a request keeps its objects in a record
+// (RequestObjects.h) which the clean-up function of the frame frees *before*
+// the jump: value handles to the IR in the skipped stack frames still exist
+// then.
 //
 //===----------------------------------------------------------------------===//
 
@@ -27,18 +27,18 @@
 
 namespace llvm {
 
-/// Ends the running entry point with \p Condition as the reason. \p File and
-/// \p Line are for a debugger; they reach no message.
+/// Ends the request with \p Condition as the reason. \p File and \p Line are
+/// for debuggers and in no message.
 [[noreturn]] void LLVMAssert(const char *Condition, const char *File,
                              unsigned Line);
 
-/// Our assertion. It is never compiled out: tests and products check the same.
+/// An assertion that is also checked in releases.
 #define KCLC_ASSERT(Condition)                                                 \
   (LLVM_LIKELY(Condition)                                                      \
        ? (void)0                                                               \
        : ::llvm::LLVMAssert(#Condition, __FILE__, __LINE__))
 
-/// A place that no valid input reaches, or a case that is not supported yet.
+/// For code that no valid input reaches.
 #define KCLC_UNREACHABLE(Reason) ::llvm::LLVMAssert(Reason, __FILE__, __LINE__)
 
 namespace sys {
@@ -46,40 +46,40 @@ namespace sys {
 class JMPBUFWrapper;
 
 namespace Exceptions {
-/// The innermost jump buffer of this thread, or null outside every frame.
+/// Returns the innermost jump buffer of this thread, or null without a frame.
 std::jmp_buf *get_currthrd_SETJMP_buf();
-/// Why this thread last jumped: at most 256 characters; empty again once its
-/// outermost frame has ended.
+/// Returns the reason of the last jump of this thread, cut to 256 characters.
+/// It is empty again after the outermost frame has ended.
 const char *get_currthrd_SETJMP_reason();
 [[noreturn]] void invoke_LONGJMP(const char *Reason);
 
-/// Ends a request that gets no more memory or stack. That may come in the
-/// middle of any change to a container, so clean-up functions must not touch
-/// what the request made with LLVM.
+/// Ends a request without memory or stack, or after a crash. Containers may be
+/// in the middle of a change, so that clean-up functions must not use or free
+/// the objects of the request.
 [[noreturn]] void outOfMemory(const char *Reason = "Out of memory");
-/// Whether that has happened since the thread's outermost frame began.
+/// Whether that has happened since the outermost frame of this thread began.
 bool ranOutOfMemory();
 
-/// Ends a request whose program asks for too much. \p Reason is for the user.
-/// Not in the middle of a change to a container: everything is freed.
+/// Ends a request whose program is too large. \p Reason is for the user. Must
+/// not be called while a container changes: all objects are freed.
 [[noreturn]] void refuseProgram(const char *Reason);
-/// Whether that has happened since the thread's outermost frame began.
+/// Whether that has happened since the outermost frame of this thread began.
 bool hasRefusedProgram();
 } // namespace Exceptions
 
-/// One entry point's frame. Use runRecoverable() unless the entry point needs
-/// to do something between the jump and its return.
+/// A recovery frame. Use runRecoverable() unless the entry point has to do
+/// something between the jump and its return.
 class JMPBUFWrapper {
 public:
-  /// \p CleanUp frees what the request made; it runs at most once, and only
-  /// when a jump leaves this frame. It must not rely on locks being free.
+  /// \p CleanUp frees the objects of the request. It runs at most once, before
+  /// a jump to this frame, and must not rely on open locks.
   explicit JMPBUFWrapper(function_ref<void()> CleanUp = nullptr);
   ~JMPBUFWrapper() { clearSETJMPBuf(); }
   JMPBUFWrapper(const JMPBUFWrapper &) = delete;
   JMPBUFWrapper &operator=(const JMPBUFWrapper &) = delete;
 
   bool success() const { return true; }
-  /// Ends the frame early; the enclosing frame becomes current again.
+  /// Ends the frame before its destructor does.
   void clearSETJMPBuf();
 
 private:
@@ -93,8 +93,8 @@ private:
 
   std::jmp_buf Buffer;
   JMPBUFWrapper *const Previous;
-  /// Knows of the thread's last jump. Not the thread itself: all threads of the
-  /// process pay for the memory that each has for the library.
+  /// Has the state of the last jump. Not in thread-local variables: all threads
+  /// of the application need memory for these.
   JMPBUFWrapper &Outermost;
   function_ref<void()> CleanUp;
   std::fenv_t CallersEnvironment;
@@ -105,13 +105,13 @@ private:
   char Reason[257];
 };
 
-/// Runs \p Work under a frame of its own. Returns false when an internal error
-/// ended it, after \p CleanUp. Results must leave \p Work through memory that
-/// the caller owns and has initialised.
+/// Runs \p Work in a recovery frame. Returns false if an internal error has
+/// ended it, after \p CleanUp. Its results must be in memory that the caller
+/// owns and has initialised.
 bool runRecoverable(function_ref<void()> Work,
                     function_ref<void()> CleanUp = nullptr);
 
-/// Sends LLVM's fatal errors down the same way. Idempotent.
+/// Makes LLVM's fatal errors jump, too. Idempotent.
 void installFatalErrorHandler();
 
 } // namespace sys
