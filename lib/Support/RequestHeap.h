@@ -8,8 +8,8 @@
 // Any thread may free a block. The heap of another request gets it back when it
 // serves its next request.
 //
-//   between requests    a heap keeps up to 16 MB for the next one, and gives all
-//                       other free pages back to the system
+//   between requests    a heap keeps up to 16 MB for the next one, and gives
+//                       all other free pages back to the system
 //   without memory      blocks come from the process's malloc(), and if that
 //                       fails, too, the request ends with an error
 //   after a crash       the heap may be broken: it stays as it is, unused
