@@ -91,7 +91,7 @@ _cl_compiler_handle *cl_compiler_handle_from_binary(const char *Buffer,
           CL_COMPILER_BUILD_ERROR,
           "Not a program for this GPU and these sizes of pointers")));
     // The size may be too large. The object knows its own.
-    DataSize = getWholeSize(getObjectBytes({Data, uint32_t(DataSize)}));
+    DataSize = getObjectEnd(getObjectBytes({Data, uint32_t(DataSize)}));
     return makeHandle(ProgramPtr(generateExecutableFromBinary(
         Data, DataSize, Log, Target, TargetAttributes, /*Copy=*/true,
         /*PrintfMetadata=*/nullptr)));

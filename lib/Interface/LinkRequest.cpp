@@ -181,7 +181,7 @@ HandlePtr BasicCompilation::link() {
       (!IsLibrary && !Instance.resolveSymbols(M)) ||
       // Recursion may go through several inputs, also through functions that an
       // input declares with other types.
-      (Data.NumInputs != 1 && Instance.refuseRecursion(M)))
+      (Data.NumInputs != 1 && Instance.diagnoseRecursion(M)))
     return IsLibrary ? makeHandle(CL_COMPILER_HANDLE_LIBRARY,
                                   generateErrorObject(clanglib::LinkFailure,
                                                       Log.str()))

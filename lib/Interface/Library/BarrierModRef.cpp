@@ -59,9 +59,9 @@ ModRefInfo callConcurrentlyCapturesBefore(
     DominatorTree *Tree, AAQueryInfo &Query) __asm__("__wrap_" CAPTURES);
 
 /// Returns the accesses of other work-items to \p Location during \p I.
-static ModRefInfo getEffectOfOthers(const Instruction &I,
-                                    const MemoryLocation &Location) {
-  const ModRefInfo Effect = KGPU::getEffectOfOthers(I);
+static ModRefInfo getConcurrentModRef(const Instruction &I,
+                                      const MemoryLocation &Location) {
+  const ModRefInfo Effect = KGPU::getConcurrentModRef(I);
   return isNoModRef(Effect) || KGPU::isShared(*Location.Ptr)
              ? Effect
              : ModRefInfo::NoModRef;
@@ -71,7 +71,7 @@ ModRefInfo getConcurrentModRefInfo(BasicAAResult &Analysis,
                                    const CallBase *Call,
                                    const MemoryLocation &Location,
                                    AAQueryInfo &Query) {
-  return unionModRef(getEffectOfOthers(*Call, Location),
+  return unionModRef(getConcurrentModRef(*Call, Location),
                      getModRefInfo(Analysis, Call, Location, Query));
 }
 
@@ -80,7 +80,7 @@ ModRefInfo getConcurrentModRefInfo(ScopedNoAliasAAResult &Analysis,
                                    const CallBase *Call,
                                    const MemoryLocation &Location,
                                    AAQueryInfo &Query) {
-  return unionModRef(getEffectOfOthers(*Call, Location),
+  return unionModRef(getConcurrentModRef(*Call, Location),
                      getModRefInfo(Analysis, Call, Location, Query));
 }
 
@@ -89,7 +89,7 @@ ModRefInfo callConcurrentlyCapturesBefore(AAResults &Analysis,
                                           const MemoryLocation &Location,
                                           DominatorTree *Tree,
                                           AAQueryInfo &Query) {
-  return unionModRef(getEffectOfOthers(*I, Location),
+  return unionModRef(getConcurrentModRef(*I, Location),
                      callCapturesBefore(Analysis, I, Location, Tree, Query));
 }
 
@@ -97,7 +97,7 @@ ModRefInfo callConcurrentlyCapturesBefore(AAResults &Analysis,
 /// memory that it protects.
 FunctionModRefBehavior getConcurrentModRefBehavior(BasicAAResult &Analysis,
                                                    const CallBase *Call) {
-  return isNoModRef(KGPU::getEffectOfOthers(*Call))
+  return isNoModRef(KGPU::getConcurrentModRef(*Call))
              ? getModRefBehavior(Analysis, Call)
              : FMRB_UnknownModRefBehavior;
 }

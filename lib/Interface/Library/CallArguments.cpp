@@ -55,7 +55,7 @@ static bool isFloatFunction(const Expr &Callee) {
       Overloads ? Overloads->getName().getAsIdentifierInfo() : nullptr;
   const BuiltinFamily *Family =
       Name ? findBuiltinFamily(Name->getName()) : nullptr;
-  return Family && Family->TakesFloats &&
+  return Family && Family->PromotesToFloat &&
          llvm::none_of(Overloads->decls(), isScalarOverload);
 }
 

@@ -24,7 +24,7 @@ extern "C" const TokenList *EXPAND_ARGUMENT(__wrap_)(MacroArgs *Arguments,
                                                      unsigned Number,
                                                      Preprocessor &PP) {
   const TokenList *Tokens = EXPAND_ARGUMENT(__real_)(Arguments, Number, PP);
-  if (Tokens->size() > MostTokens) {
+  if (Tokens->size() > MaxTokens) {
     // The jump doesn't free the arguments of a macro that is being expanded.
     TokenList().swap(const_cast<TokenList &>(*Tokens));
     llvm::sys::Exceptions::refuseProgram("The program is too large");
