@@ -1,5 +1,6 @@
 #include "Support/RequestHeap.h"
 #include "gtest/gtest.h"
+#include <cstdlib>
 #include <cstring>
 
 using namespace llvm;
@@ -29,4 +30,18 @@ TEST(RequestHeap, NobodyMeetsAHeapThatACrashHasBroken) {
   sys::trimRequestHeaps();
   const sys::RequestHeapScope Scope;
   useHeap();
+}
+
+/// Some allocators put a tag into the highest byte of an address.
+TEST(RequestHeap, LeavesTaggedAddressesToOtherAllocators) {
+  const sys::RequestHeapScope Scope;
+  void *const Foreign = std::malloc(100);
+  for (const uint64_t Tag : {0x00, 0xb4, 0xff}) {
+    void *const Tagged =
+        reinterpret_cast<void *>(uintptr_t(Foreign) | Tag << 56);
+    EXPECT_FALSE(sys::keepFreeBlock(Tagged));
+    EXPECT_FALSE(sys::freeInRequestHeap(Tagged));
+    EXPECT_EQ(sys::getRequestHeapBlockSize(Tagged), 0u);
+  }
+  std::free(Foreign);
 }
