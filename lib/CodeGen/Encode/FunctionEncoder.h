@@ -1,4 +1,11 @@
 //===- FunctionEncoder.h - Encode the instructions of a function ----------===//
+//
+// Encodes each machine instruction of a function as a 64-bit word, and
+// assembles inline assembly. Also records what the program object says about
+// the function: its size, the registers that it uses, and the issue slots of
+// its arithmetic.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_ENCODE_FUNCTIONENCODER_H
 #define KCLC_CODEGEN_ENCODE_FUNCTIONENCODER_H
@@ -11,15 +18,15 @@ namespace llvm {
 
 class KGPUFunctionEncoder {
 public:
-  /// \p Lines may be null.
+  /// \p Lines gets the source line of each instruction; null if the program
+  /// object contains no source lines.
   KGPUFunctionEncoder(KGPUEncodeContext &Context, KGPUSourceLines *Lines)
       : Context(Context), Lines(Lines),
         Encoder(Context.TM, Context.Program, Context.Code, Context.Facts) {}
 
   KGPUInstrEncoder &getInstrEncoder() { return Encoder; }
 
-  /// Appends the code of \p MF to that of the module, and records its
-  /// resources.
+  /// Appends the code of \p MF to that of the module.
   void encode(MachineFunction &MF);
 
 private:

@@ -1,8 +1,10 @@
 //===- Vectors.cpp - Select operations on vectors and aggregates ----------===//
 //
-// The components of a vector are in registers of their own. An access with a
-// constant index is a move or shares the register; other indexes need relative
-// addressing by the address register HW_A0.
+// Each component of a vector has its own register. So extracting an element
+// with a constant index is a copy of one register, or needs no instruction, if
+// the users of the element can read the vector's register. A variable index
+// needs relative addressing, by the address register HW_A0. Insertions,
+// shuffles and accesses to members of a structure copy registers, too.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,14 +1,15 @@
 //===- OpaqueOffsets.cpp - Hide long chains of offsets from SROA ----------===//
 //
 // A program can advance a pointer into a private array by one of several
-// offsets, again and again: "if (x & 1) p += 3; else p++;". SROA speculates
-// each GEP with constant indexes on both operands of the preceding select, and
-// so duplicates the select. After a few offsets, that allows it to promote the
-// array. With dozens, it only makes the code grow with the cube of their
-// number.
+// offsets, again and again: "if (x & 1) p += 3; else p++;". That becomes a
+// chain of selects and GEPs with constant indexes. SROA moves each GEP to both
+// operands of the select before it, which duplicates the select. In short
+// chains, that allows it to promote the array. With dozens of selects, it only
+// makes the code grow with the cube of their number.
 //
-// In long chains, HideOffsets replaces the constants with freeze instructions,
-// so that SROA takes them for variables. RestoreOffsets undoes that.
+// So the pass HideOffsets runs before SROA and replaces the constants in long
+// chains with freeze instructions, which SROA takes for variables. The pass
+// RestoreOffsets runs after it and restores the constants.
 //
 //===----------------------------------------------------------------------===//
 

@@ -16,22 +16,23 @@ namespace llvm {
 class Constant;
 class GlobalValue;
 
-/// An address in an image. The word at \p Location is the offset from
-/// \p Target, to which the runtime adds the target's address.
+/// A relocation in the bytes of a constant that contains the address of a
+/// global. The word at \p Location contains an offset: the runtime adds the
+/// address of \p Target to it.
 struct KGPURelocation {
   const GlobalValue *Target;
   uint32_t Location; ///< In bytes.
 };
 
 /// Returns the bytes of \p C in memory, padded to a multiple of 4. If
-/// \p Relocations is null, an address of a global in \p C ends the request.
+/// \p Relocations is null, \p C must not contain addresses of globals.
 std::string getMemoryImage(const Constant &C, const DataLayout &DL,
                            std::vector<KGPURelocation> *Relocations = nullptr);
 
-/// Returns the contents of registers for \p C: one register for each scalar,
-/// and for each scalar-sized gap between scalars. Scalars of up to 16 bits get
-/// half registers. With \p WidenHalf, these contain the bits of half-precision
-/// numbers converted to float.
+/// Returns the contents of constant registers for \p C, padding included: its
+/// bytes in memory, as words of 32 bits. If its elements have at most 16 bits,
+/// they are in half registers, and each value has 16 bits. \p WidenHalf
+/// converts half-precision numbers to the bits of floats.
 std::vector<uint32_t> getRegisterImage(const Constant &C, const DataLayout &DL,
                                        bool WidenHalf = false);
 

@@ -1,8 +1,8 @@
 //===- StackTables.h - Copy constant tables of shaders to the stack -------===//
 //
-// Shaders have no runtime that copies constant data to memory. A table that
-// moves neither to constant registers nor to a constant buffer is written to
-// the stack when the shader starts.
+// Shaders have no runtime that copies constant data to memory. If a table moves
+// neither to constant registers nor to a constant buffer, each function that
+// reads it starts with stores of the table to its own stack.
 //
 //===----------------------------------------------------------------------===//
 
@@ -19,16 +19,18 @@ namespace KGPU {
 bool isTable(const GlobalVariable &G);
 
 /// Replaces each memcpy of the whole of \p G with stores of its contents. With
-/// \p IsReadable, loops can load from \p G, and replace large copies.
+/// \p IsReadable, \p G moves to constant registers or to a constant buffer:
+/// then a loop that loads from \p G replaces a large memcpy.
 void expandCopies(GlobalVariable &G, bool IsReadable);
 
-/// Replaces \p G with a copy on the stack of each function that reads it. Ends
-/// the request if \p G has other uses than loads.
+/// Replaces \p G with a copy on the stack of each function that reads it. It is
+/// an internal error if \p G has other uses than loads.
 void copyToStack(GlobalVariable &G);
 
-/// If a pointer may point either to \p G, a table in private memory, or to a
-/// variable, replaces \p G with a variable in each function, which a memcpy
-/// from \p G initialises. Returns false if there is no such pointer.
+/// Checks whether the same pointer may point to \p G, a table in private
+/// memory, or to a variable, as after a select. Both have to be on the stack
+/// then: each function gets a variable that a memcpy from \p G initialises, and
+/// uses it instead of \p G. Returns false if there is no such pointer.
 bool separateFromVariables(GlobalVariable &G);
 
 } // namespace KGPU

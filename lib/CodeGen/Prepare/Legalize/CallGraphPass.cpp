@@ -6,7 +6,8 @@
 //
 // - the kernels that call each function, directly or not, and the depth of the
 //   calls below each kernel,
-// - properties of a kernel that result from intrinsics in its callees.
+// - which properties a kernel has because of intrinsics in its callees, such as
+//   barriers.
 //
 // It also sorts the functions of the module, so that each follows its callees.
 // Recursion has been diagnosed before.

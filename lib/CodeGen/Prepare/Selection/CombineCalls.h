@@ -1,9 +1,11 @@
 //===- CombineCalls.h - Simplify hints for consecutive registers ----------===//
 //
-// The arguments of a combine call should get consecutive registers. Drivers may
-// pass modules with such calls. They are only hints, so they keep no value
-// alive, and don't contain constants, which have no register, or induction
-// variables, which would need a copy in each iteration.
+// A call of llvm.kgpu.fcombine or llvm.kgpu.icombine is a hint that its
+// arguments should get consecutive registers. It has no other effect, but
+// counts as a use of its arguments. The functions below make these hints free:
+// they replace arguments that have no other users, and remove constants, which
+// have no register, and induction variables, which would need a copy in each
+// iteration.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,8 +18,8 @@ class Instruction;
 
 namespace KGPU {
 
-/// If \p I has no side effects and only combine calls use it, replaces it with
-/// undef there, and returns true.
+/// If \p I has no side effects, and its only users are combine calls, replaces
+/// it with undef in these calls and returns true: \p I is dead then.
 bool dropFromCombines(Instruction &I);
 
 /// Removes constants and induction variables from combine calls, and splits

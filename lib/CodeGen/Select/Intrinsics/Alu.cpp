@@ -1,4 +1,15 @@
 //===- Alu.cpp - Select arithmetic intrinsics -----------------------------===//
+//
+// Selects the arithmetic intrinsics that are a single instruction, or nearly
+// so: special functions such as the reciprocal and the sine, absolute value,
+// minimum and maximum, saturating and halving additions, narrow
+// multiplications, comparisons and selects. A clamp to [0, 1] is folded into
+// the instruction that defines its operand, if that can saturate.
+//
+// Multiply-adds are in Products.cpp, bit counts and bit fields in Bits.cpp, and
+// conversions in Conversions.cpp.
+//
+//===----------------------------------------------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 

@@ -164,7 +164,7 @@ struct AtomicAccess {
 };
 } // namespace
 
-/// Selects \p I. Ends the request if the chip doesn't support the operation.
+/// Selects \p I. It is an error if the chip doesn't support the operation.
 static void emitAtomic(KGPUFastISel &S, const Instruction &I,
                        const AtomicAccess &Access, Register Dst) {
   const Function *F = S.FuncInfo.Fn;

@@ -1,4 +1,12 @@
 //===- Bits.cpp - Select bit manipulation ---------------------------------===//
+//
+// Selects intrinsics that work on the bits of an integer:
+//
+// - insertion of a bit field, population count, leading and trailing zeros,
+// - a shift whose result is masked or combined with another value,
+// - access to the two halves of a 64-bit integer, which are separate registers.
+//
+//===----------------------------------------------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 

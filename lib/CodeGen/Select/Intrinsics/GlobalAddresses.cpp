@@ -1,8 +1,9 @@
 //===- GlobalAddresses.cpp - Select indexed global accesses ---------------===//
 //
-// These instructions access global memory at the address of a buffer plus an
-// index, which saves a 64-bit addition. The address can be in constant
-// registers.
+// Selects the intrinsics that IndexedAccesses.cpp creates: loads and stores of
+// global memory at the address of a buffer plus an index. The memory
+// instruction adds the index itself, which saves a 64-bit addition. It can read
+// the address of the buffer from constant registers.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,4 +1,15 @@
 //===- Sync.cpp - Select barriers and fences ------------------------------===//
+//
+// Selects barriers and memory fences. A barrier waits for the other waves of
+// the work-group, after the accesses before it have completed. A fence only
+// waits for the accesses of its own wave, to local memory, global memory or
+// images. With an acquire or release order, and a scope beyond the work-group,
+// it also cleans or invalidates caches.
+//
+// Also selects the instructions that only wait: `sleep`, and `nop` with a long
+// or a short sync.
+//
+//===----------------------------------------------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 #include "IR/Intrinsics/AtomicOrders.h"

@@ -1,7 +1,8 @@
 //===- Derivatives.cpp - Select derivatives between pixels ----------------===//
 //
-// Pixels run in quads of two by two. The texture unit subtracts the values of
-// adjacent pixels, for up to three components at once.
+// The derivative of a value is its difference between adjacent pixels. Pixels
+// are executed in quads, two by two, so that the texture unit can subtract the
+// values of adjacent lanes, for up to three components at once.
 //
 //===----------------------------------------------------------------------===//
 

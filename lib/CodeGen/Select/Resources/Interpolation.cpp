@@ -1,8 +1,12 @@
 //===- Interpolation.cpp - Select interpolation of pixel inputs -----------===//
 //
-// An input of a pixel shader is interpolated between the vertices of a
-// triangle: it is a plane over the barycentric coordinates (i, j). The hardware
-// evaluates the plane, or returns its coefficients.
+// Selects reads of the inputs of a pixel shader. An input has a value at each
+// vertex of a triangle; between the vertices, it is a linear function of the
+// barycentric coordinates (i, j), a plane. One instruction returns its value at
+// coordinates that the hardware provides. For coordinates that the shader
+// computes, another instruction loads the three coefficients of the plane, and
+// two multiply-adds evaluate it. Flat inputs aren't interpolated: they have the
+// value of the first vertex.
 //
 //===----------------------------------------------------------------------===//
 

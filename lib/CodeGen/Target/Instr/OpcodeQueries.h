@@ -1,4 +1,10 @@
 //===- OpcodeQueries.h - Classes, sizes and latencies of instructions -----===//
+//
+// Queries about single instructions, for all machine passes: which unit
+// executes an instruction, whether it is a pseudo instruction, its size and
+// latency, and whether it can be deleted.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_TARGET_INSTR_OPCODEQUERIES_H
 #define KCLC_CODEGEN_TARGET_INSTR_OPCODEQUERIES_H
@@ -59,12 +65,14 @@ struct KGPUOpcodeQueries {
                ? K.getOpcode() - KGPU::COMBINEVEC2 + 2
                : 0;
   }
-  /// Defines registers that are initialised before the program starts.
+  /// Whether \p K defines registers that are initialised before the program
+  /// starts.
   static bool isFakeMove(InstrKind K) {
     return K.is(KGPU::IFAKEMOVri, KGPU::IFAKEMOV2ri, KGPU::IFAKEMOV3ri,
                 KGPU::IFAKEMOV4ri);
   }
-  /// Extends the live range of a shader output to the end of the shader.
+  /// Whether \p K extends the live range of a shader output to the end of the
+  /// shader.
   static bool isOutputMarker(InstrKind K) {
     return K.is(KGPU::FAKESTOREv1, KGPU::FAKESTOREv2, KGPU::FAKESTOREv3,
                 KGPU::FAKESTOREv4);
@@ -77,11 +85,11 @@ struct KGPUOpcodeQueries {
     return !isCombineInstruction(K) && !isExtendRegUseInstruction(K);
   }
 
-  /// Inserts values into a vector of registers.
+  /// Whether \p K inserts values into a vector of registers.
   static bool isInsert(InstrKind K) {
     return K.is(KGPU::FINSERT, KGPU::HFINSERT, KGPU::HIINSERT, KGPU::IINSERT);
   }
-  /// Returns the number of inserted values.
+  /// Returns the number of values that \p MI inserts.
   static unsigned getInsertLength(const MachineInstr &MI);
 
   //===--------------------------------------------------------------------===//
