@@ -1,4 +1,11 @@
 //===- Calls.cpp - Select function calls ----------------------------------===//
+//
+// Copies the arguments of a call to the registers and stack slots of its
+// calling convention, and the result from its registers. Calls of intrinsics
+// and inline assembly are passed on to Intrinsics/Dispatch.cpp and
+// InlineAssembly.cpp.
+//
+//===----------------------------------------------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 #include "llvm/CodeGen/CallingConvLower.h"

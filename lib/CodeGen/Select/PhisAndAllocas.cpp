@@ -1,4 +1,11 @@
 //===- PhisAndAllocas.cpp - Select PHI nodes and allocas ------------------===//
+//
+// Allocas become stack objects, whose addresses are materialised where they are
+// used. A PHI node becomes one machine PHI for each of its registers, after all
+// blocks have been selected. Incoming constants are materialised at the end of
+// the predecessors.
+//
+//===----------------------------------------------------------------------===//
 
 #include "CodeGen/Select/KGPUFastISel.h"
 #include "Support/Recovery.h"

@@ -1,7 +1,9 @@
 //===- ValueRegisters.cpp - Create virtual registers for IR values --------===//
 //
-// Registers that must or should be consecutive after allocation are tied into a
-// vector: they get a hint with their position in it (KGPURI).
+// Creates the virtual registers of an IR value, one for each component of at
+// most 32 bits. Registers that must or should be consecutive after allocation
+// are tied into a vector: they get a hint with their position in it
+// (RegisterHints.h).
 //
 //===----------------------------------------------------------------------===//
 

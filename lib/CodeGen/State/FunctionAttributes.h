@@ -1,9 +1,10 @@
 //===- FunctionAttributes.h - Attributes of kernels and callees -*- C++ -*-===//
 //
-// Attributes of kernels that also depend on the functions that they call, for
-// the program object and later passes. A pass sets an attribute of the function
-// that it compiles, and all kernels that call the function, directly or not,
-// inherit it:
+// A table of properties that a kernel has because of its own code or that of
+// the functions that it calls, such as barriers. The program object and later
+// passes use it; LLVM's function attributes are something else. A pass sets an
+// attribute of the function that it compiles, and all kernels that call the
+// function, directly or not, inherit it:
 //
 //   TM.Functions.note(F, KGPU::FuncHasBarrier);
 //
@@ -28,7 +29,8 @@ class Function;
 
 namespace KGPU {
 
-/// The number of issue slots of the encoded ALU instructions.
+/// How many operations the ALU instructions of a program execute, where each
+/// repetition of an instruction counts: on half and on full registers.
 struct KGPUInstrCounts {
   uint32_t HalfALUSlots = 0;
   uint32_t FullALUSlots = 0;
@@ -84,7 +86,7 @@ struct CallGraphInfo {
   int32_t Attributes[NumFuncAttrs];
 
   CallGraphInfo();
-  /// A null \p Kernel adds nothing.
+  /// Does nothing if \p Kernel is null.
   void addCallingKernel(const Function *Kernel);
   bool isCallingKernel(const Function *Kernel) const;
   bool isCallingKernel(StringRef Kernel) const {
@@ -105,7 +107,7 @@ public:
   void getAllCallingKernels(const Function &F,
                             std::set<Function *> &Kernels) const;
 
-  /// Also true for unregistered functions.
+  /// Whether \p F calls no function. Also true for unregistered functions.
   bool isLeafFunction(const Function &F) const;
   void setLeafFunction(const Function &F, bool IsLeaf);
   unsigned getFunctionMaxCallDepth(const Function &F) const;
@@ -121,8 +123,8 @@ public:
   static void set_call_graph_info_attr(CallGraphInfo &Info, KGPUFuncAttr Kind,
                                        int Value);
 
-  /// The stack pointer that all functions of the module share; 0 if they don't
-  /// have to.
+  /// Returns the register that is the stack pointer of all functions in the
+  /// module; 0 if each function can have another one.
   unsigned getModuleStackPtrReg() const { return ModuleStackPtrReg; }
   void shareStackPointer();
 

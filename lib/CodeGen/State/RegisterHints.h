@@ -1,15 +1,20 @@
 //===- RegisterHints.h - Register allocation hints --------------*- C++ -*-===//
 //
 // Many instructions read or write several consecutive registers. Instruction
-// selection uses virtual registers with consecutive numbers for them, and their
-// allocation hints define a vector, which the allocators have to preserve:
+// selection uses virtual registers with consecutive numbers for them, and ties
+// these into a vector by their allocation hints:
 //
 //   %5 to %8, loaded by one instruction, can become r2.x to r2.w.
 //
-// A hint has a kind and a list of values. The first value depends on the kind:
-// a packed VectorHint for the vector kinds, a physical register for RegConst,
-// RegPref and RegFixed. The other values are registers that should get the same
-// physical register, which LLVM's allocation order tries first.
+// LLVM's allocation hints are preferences, but the allocators have to give such
+// a vector consecutive physical registers; only RegMayVec is a preference. The
+// same holds for arrays with relative addressing (RegAgg).
+//
+// A hint has a kind and a list of values. For members of vectors and arrays,
+// the first value is a VectorHint, the position in the vector; for RegConst,
+// RegPref and RegFixed, it is a physical register. The other values are
+// registers that should get the same physical register, which LLVM's allocation
+// order tries first.
 //
 //===----------------------------------------------------------------------===//
 
@@ -39,7 +44,8 @@ struct KGPURI {
 
   /// The name of the enumerator, such as "KGPURI::RegAgg"; empty if unnamed.
   static StringRef getKindName(unsigned K);
-  /// Whether vectors of kind \p K need consecutive physical registers.
+  /// Whether the registers of a vector of kind \p K have to be consecutive, as
+  /// opposed to a preference.
   static bool isMustVec(unsigned K) {
     return K >= RegMustVec && K <= RegIpMustVec;
   }

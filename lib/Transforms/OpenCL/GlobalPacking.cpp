@@ -1,12 +1,14 @@
 //===- GlobalPacking.cpp - Merge global variables -------------------------===//
 //
 // The address of each program-scope variable and constant table occupies
-// constant registers. If a program has more than 96 of them, this pass merges
-// those of the same address space into one structure, whose address they share.
+// constant registers. If a program has more than 96 such variables, this pass
+// merges those of the same address space into one structure, so that they share
+// its address.
 //
-// With 64-bit pointers, it also inserts padding before variables if the
-// initialiser of another one contains an address before them, such as
-// &array[-1].
+// With 64-bit pointers, it also inserts padding before an array if a variable
+// is initialised with an address in front of it, such as &array[-1] for indexes
+// that begin with 1. The runtime relocates such addresses with unsigned offsets
+// from the start of an object, so that they have to be inside of it.
 //
 //===----------------------------------------------------------------------===//
 

@@ -2,14 +2,14 @@
 //
 // Promotes variables with at most one store to registers: InstCombine would
 // visit each of their accesses again and again. Other variables are promoted
-// after it, since it folds more while loops and branches don't hide their types
-// behind PHIs.
+// after InstCombine: it folds casts into loads and stores, but hardly into the
+// PHIs that replace them in loops and after branches.
 //
 // In functions of more than 1,000 instructions all variables are promoted:
 // there, these folds aren't worth the compile time.
 //
-// Without this, real programs take 0.4 % longer, and a matrix-vector product
-// 2.6 times as long.
+// Without this, real programs run 0.4 % longer, and a matrix-vector product 2.6
+// times as long.
 //
 //===----------------------------------------------------------------------===//
 

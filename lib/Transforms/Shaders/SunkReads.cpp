@@ -1,8 +1,10 @@
 //===- SunkReads.cpp - Sink loads with several uses -----------------------===//
 //
-// LLVM's passes sink an instruction into a successor only if it has a single
-// use. This pass sinks loads and texel reads if all their uses are in one
-// successor.
+// Sinks loads and texel reads into a successor that contains all their uses, so
+// that they are only executed if the branch is taken. InstCombine sinks an
+// instruction only if it has a single user. Reads don't move across writes to
+// memory. Those in the entry block remain, since an early start hides their
+// latency.
 //
 //===----------------------------------------------------------------------===//
 

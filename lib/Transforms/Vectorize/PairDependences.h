@@ -1,8 +1,9 @@
 //===- PairDependences.h - Dependence graph for merging pairs ---*- C++ -*-===//
 //
 // Contains the dependences between instructions of a block: on the definitions
-// of their operands, and on earlier accesses that may alias. Two independent
-// instructions may be merged into one, which then depends on what both did.
+// of their operands, and on earlier accesses that may alias. Two instructions
+// can be merged into one if neither depends on the other. The merged
+// instruction has the dependences of both, which may rule out other pairs.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,7 +22,7 @@ namespace KGPU {
 
 class PairDependences {
 public:
-  /// \p Range are consecutive instructions, without PHIs and terminators.
+  /// \p Range contains consecutive instructions, without PHIs and terminators.
   PairDependences(ArrayRef<Instruction *> Range, AAResults &AA);
 
   bool contains(const Instruction &I) const { return Indexes.count(&I); }
@@ -29,7 +30,7 @@ public:
     const unsigned N = Indexes.lookup(&I);
     return Partners[N] != N;
   }
-  /// The distance between both in program order.
+  /// Returns the number of instructions from \p A to \p B, in either direction.
   unsigned getDistance(const Instruction &A, const Instruction &B) const;
 
   bool dependsOn(const Instruction &User, const Instruction &Other) const {
@@ -39,7 +40,7 @@ public:
   /// Marks \p A and \p B as a pair. Does nothing and returns false if one
   /// depends on the other.
   bool pair(const Instruction &A, const Instruction &B);
-  /// Dissolves a pair.
+  /// Undoes pair().
   void unpair(const Instruction &A, const Instruction &B);
 
   /// Makes the instructions of each pair adjacent.

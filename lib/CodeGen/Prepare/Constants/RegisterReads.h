@@ -1,10 +1,13 @@
 //===- RegisterReads.h - Read constant data from constant registers -------===//
 //
-// Data in constant registers needs no loads from memory. All pointers to such
-// data move to a separate address space, in which they are byte offsets from
-// the start of the data, and have 32 bits even if other pointers have 64.
-// Metadata of each load specifies the registers that hold the data
-// (ConstantFileLocation.h).
+// Data in constant registers needs no loads from memory. The class below finds
+// all pointers that are derived from the address of some data, and moves them
+// to a separate address space, in which they are byte offsets from the start of
+// the data, and have 32 bits even if other pointers have 64. Metadata of each
+// load specifies the registers that hold the data (ConstantFileLocation.h).
+//
+// In the same way, it can redirect loads to a copy of the data on the stack
+// (StackTables.cpp).
 //
 //===----------------------------------------------------------------------===//
 
@@ -29,21 +32,25 @@ bool isAddress(const Instruction &I);
 /// none, if they have other users, such as loads.
 bool removeDeadAddresses(Value &Root);
 
-/// Finds the loads of some data, and makes them read a copy of it.
+/// Finds the loads of some data, and redirects them to constant registers or to
+/// a copy in private memory.
 class RegisterReads {
 public:
-  /// Finds all loads through \p Root. Returns false if there are none, or if
-  /// there are uses that constant registers don't support, such as constant
-  /// expressions, stores, or loads of another size than \p ScalarBits. Only
-  /// copies of whole rows may write, to the first \p WritableRows.
+  /// Finds all loads from \p Root, the address of the data. Returns false if
+  /// there are none, or if there are uses that constant registers don't
+  /// support, such as constant expressions, stores, or loads of other sizes
+  /// than \p ScalarBits. Kernels can overwrite the data behind an argument by
+  /// copies of whole rows of 16 bytes (ConstantCopies.h): these are supported
+  /// in the first \p WritableRows rows.
   bool collect(Value &Root, unsigned ScalarBits, unsigned WritableRows = 0);
-  /// Finds loads of any size, for copies in private memory.
+  /// Finds loads of any size, to redirect them to private memory.
   bool collect(Value &Root) { return collect(Root, AnySize); }
 
-  /// Replaces the root with \p Data, in the address space of constant
-  /// registers.
+  /// Makes the loads read \p Data, a variable in the address space of constant
+  /// registers, at \p Location.
   void redirect(GlobalVariable &Data, const ConstantFileLocation &Location);
-  /// Replaces the root with the result of \p GetData for each function.
+  /// Makes the loads of each function read the variable that \p GetData returns
+  /// for it.
   void redirect(function_ref<Value &(Function &)> GetData);
 
   ArrayRef<Instruction *> getReads() const { return Reads.getArrayRef(); }

@@ -14,8 +14,8 @@
 // Uniform loads, texture samples and the reciprocals of uniform divisors are
 // hoisted, too, and so are all calls that fill constant registers from memory.
 //
-// Without this, real programs take 1 % longer, with 64-bit pointers 5 %, and
-// single kernels half as long again.
+// Without this, real programs run 1 % longer, with 64-bit pointers 5 %, and
+// single kernels 50 %.
 //
 //===----------------------------------------------------------------------===//
 

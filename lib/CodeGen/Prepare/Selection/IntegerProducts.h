@@ -1,11 +1,13 @@
 //===- IntegerProducts.h - Lower 32-bit integer multiplication --*- C++ -*-===//
 //
 // The GPU multiplies factors of 16 or 24 bits in one instruction, which can
-// also add a third operand. A general 32-bit product takes three: one
-// multiplies the low halves, the others each high half with the other factor's
-// low half.
+// also add a third operand. A 32-bit product takes three such instructions:
 //
-// Known bits show which factors are narrow enough for a single instruction:
+//   x * y  =  x.lo * y.lo + (x.hi * y.lo << 16) + (x.lo * y.hi << 16)
+//
+// Instruction selection expands general products in this way. The function
+// below replaces those that are cheaper. Known bits show which factors are
+// narrow enough for a single instruction, or for two:
 //
 //   ((x >> 8) & 255) * ((y >> 8) & 255)    =>    llvm.kgpu.umul24
 //
@@ -23,7 +25,8 @@ class Function;
 
 namespace KGPU {
 
-/// Rewrites 32-bit multiplications. Returns true if \p F changed.
+/// Replaces the 32-bit multiplications of \p F that need fewer than three
+/// instructions. Returns true if \p F changed.
 bool rewriteProducts(Function &F);
 
 } // namespace KGPU

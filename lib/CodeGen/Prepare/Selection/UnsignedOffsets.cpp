@@ -5,7 +5,7 @@
 // offsets are valid, too. With 64-bit pointers, unsigned offsets are cheaper
 // (IndexedAccesses.cpp).
 //
-// Without this, real programs with 64-bit pointers take 0.5 % longer, and
+// Without this, real programs with 64-bit pointers run 0.5 % longer, and
 // single kernels 25 %.
 //
 //===----------------------------------------------------------------------===//

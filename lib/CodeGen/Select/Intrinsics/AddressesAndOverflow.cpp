@@ -1,4 +1,11 @@
 //===- AddressesAndOverflow.cpp - Select address, carry, bswap calls ------===//
+//
+// Selects intrinsics that take a short sequence of instructions: the sum of an
+// address and an offset, additions and subtractions that also return a carry or
+// borrow, byte swaps, and the reduction of an angle to the range from -pi to
+// pi.
+//
+//===----------------------------------------------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 #include "IR/Metadata/Marks.h"

@@ -1,4 +1,11 @@
 //===- Conversions.cpp - Select conversions and rounding ------------------===//
+//
+// Selects the conversions of OpenCL C between integers and floating-point
+// numbers, which can saturate and have a rounding mode, and the functions that
+// round to an integer without changing the type. Most are the instruction CVT,
+// whose immediate contains both types. Casts of IR are in Casts.cpp.
+//
+//===----------------------------------------------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 

@@ -1,4 +1,11 @@
 //===- MarkerCalls.cpp - Select markers and debug values ------------------===//
+//
+// Selects calls that compute nothing: markers for later passes, such as the
+// bounds of unrolled code and the address of the profile counters, and the
+// values of variables for debuggers. Also reports calls of intrinsics that
+// aren't supported.
+//
+//===----------------------------------------------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
