@@ -3,6 +3,9 @@
 // A bitcast preserves all bits, but may have to distribute them over another
 // number of registers: each component has its own register, whatever its width.
 //
+// Also has the functions that copy registers, for example from constant
+// registers to general registers for operands that can't read constants.
+//
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Select/KGPUFastISel.h"

@@ -26,7 +26,8 @@ inline unsigned getCalledIntrinsic(const Value *V) {
   auto *I = dyn_cast_or_null<CallInst>(V);
   return I ? KGPU::getIntrinsicID(*I) : 0;
 }
-/// Calls that only hint at consecutive registers for their arguments.
+/// Whether \p V calls llvm.kgpu.fcombine or llvm.kgpu.icombine: a hint that the
+/// arguments should get consecutive registers.
 inline bool isCombineCall(const Value *V) {
   return KGPU::isCombine(getCalledIntrinsic(V));
 }

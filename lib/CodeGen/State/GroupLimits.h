@@ -2,8 +2,9 @@
 //
 // All waves of a work-group that has barriers must be resident, so large groups
 // have few registers per lane. Passes over IR query the limit, to expand
-// operations that use many registers in another way. Geometry shaders and some
-// others share the registers with copies of themselves, which limits them, too.
+// operations that use many registers in another way. Several copies of a
+// geometry shader, and of some other shaders, share one set of registers, which
+// limits each copy, too.
 //
 //===----------------------------------------------------------------------===//
 

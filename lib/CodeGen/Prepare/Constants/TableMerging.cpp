@@ -10,7 +10,7 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Replaces \p Tables with a single one that contains them.
+/// Replaces \p Tables with a structure that contains them.
 static void mergeGroup(Module &M, ArrayRef<GlobalVariable *> Tables) {
   SmallVector<Constant *, 4> Initializers;
   for (const GlobalVariable *G : Tables)

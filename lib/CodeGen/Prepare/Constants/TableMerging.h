@@ -3,7 +3,7 @@
 // Optimisers merge the loads in both arms of a branch into one load of a
 // selected address. If these loads read different tables, and the tables move
 // to constant registers or a buffer, no address could distinguish them at run
-// time. So such tables become members of one:
+// time. So such tables become members of one structure:
 //
 //   %p = select i1 %c, @a, @b    =>    %p = select i1 %c, (gep @ab, 0, 0),
 //                                                         (gep @ab, 0, 1)

@@ -5,7 +5,7 @@
 // - LLVM's intrinsics: some have a counterpart of the GPU, such as smax and
 //   ctlz, others become arithmetic, such as funnel shifts, operations with
 //   overflow or saturation, and vector reductions,
-// - accesses with too little alignment, and atomic ones of private memory,
+// - accesses with too little alignment, and atomic accesses to private memory,
 // - structures and arrays as values, and `byval` arguments,
 // - constant expressions of vectors, `freeze`, `unreachable`, logical selects.
 //

@@ -8,7 +8,7 @@
 //   %v = load i32, %p                 =>  %v = llvm.kgpu.ildga(%buf, %o, ...)
 //
 // On newer chips (KF_VEC_CONST_BASE), the base is in constant registers, and
-// offsets are in bytes. On older ones, the base is in general registers, which
+// offsets are in bytes. On older chips, the base is in general registers, which
 // only pays for 64-bit addresses, and offsets are in elements; the register may
 // also count vectors of two or four elements.
 //
@@ -16,8 +16,8 @@
 // on their own, even if a constant makes up for that. With 64-bit pointers, an
 // argument may also point into the middle of a buffer: if an offset from a
 // kernel's argument may be negative, the access uses a biased base
-// (BiasedBases.h). For other 64-bit pointers, such as loaded ones, only
-// accesses with offsets that are never negative are changed.
+// (BiasedBases.h). For other 64-bit pointers, such as pointers loaded from
+// memory, only accesses with offsets that are never negative are changed.
 //
 // Without this, real programs run 3 % longer, with 64-bit pointers 12 %, and
 // single kernels 50 %.

@@ -2,7 +2,8 @@
 //
 // Expands division, switches, conversions from and to floating point, bit
 // counts and the like to additions, shifts, comparisons and selects, still on
-// integers of 64 bits or more. EmulateWideIntegers.cpp expands those.
+// integers of 64 bits or more. EmulateWideIntegers.cpp expands these simple
+// operations to 32-bit words.
 //
 //===----------------------------------------------------------------------===//
 

@@ -101,8 +101,8 @@ static AddressStep stripOffset(const Value *V, unsigned PointerBits,
   }
 }
 
-/// A value from a block that has been selected has no register if no use needed
-/// one.
+/// Instructions of other blocks may have been skipped as dead: then \p V has no
+/// register and can't get one.
 bool KGPUFastISel::isAvailable(const Value *V) const {
   auto *I = dyn_cast<Instruction>(V);
   if (!I || isa<AllocaInst>(I) ||

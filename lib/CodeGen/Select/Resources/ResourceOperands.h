@@ -3,8 +3,8 @@
 // Texture instructions have a texture and maybe a sampler in source 2: as
 // immediates if their numbers are small, else in two registers. Bindless
 // resources are numbered from a base. If texture and sampler have different
-// bases, the address register HW_A1 has that of the sampler, and also one of
-// the numbers if both are constant.
+// bases, the address register HW_A1 contains the base of the sampler and, if
+// both numbers are constant, one of these numbers.
 //
 // Earlier passes have replaced values of resource types with these numbers.
 //
