@@ -1,4 +1,11 @@
 //===- SourceLines.h - Map instructions to source lines ---------*- C++ -*-===//
+//
+// Collects the source location of each instruction while functions are encoded,
+// and writes them to a section of the program object, from which the
+// disassembler prints the source lines. The section has an entry for each
+// instruction whose location differs from that of the instruction before it.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_ENCODE_SOURCELINES_H
 #define KCLC_CODEGEN_ENCODE_SOURCELINES_H
@@ -11,14 +18,15 @@ namespace llvm {
 
 class KGPUSourceLines {
 public:
-  /// Only changes of the location are recorded, starting anew in every
-  /// function.
+  /// Makes record() add an entry for the next instruction in any case.
   void startFunction() { HasPrevious = false; }
+  /// Adds an entry for the instruction at \p PC if \p Loc differs from the
+  /// location before it.
   void record(unsigned PC, const DebugLoc &Loc);
   /// Removes the entry of a function without any locations.
   void endFunction();
 
-  /// Returns the section for the disassembler, which is empty without entries.
+  /// Returns the contents of the section; empty if there are no entries.
   std::string getSection() const;
 
 private:

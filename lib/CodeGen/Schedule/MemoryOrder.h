@@ -1,4 +1,11 @@
 //===- MemoryOrder.h - Dependences between memory accesses ------*- C++ -*-===//
+//
+// Determines which memory accesses can't be reordered, and adds edges between
+// them to the dependence graph of a scheduler. Accesses to different objects or
+// address spaces are independent. Calls, fences and volatile accesses are
+// barriers for all others.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_SCHEDULE_MEMORYORDER_H
 #define KCLC_CODEGEN_SCHEDULE_MEMORYORDER_H
@@ -13,8 +20,9 @@ class SUnit;
 namespace KGPU {
 
 /// Whether \p MI may have acquire semantics, so that later loads can't move
-/// above it: it is a call, a fence, or an atomic or volatile access. Even a
-/// plain volatile load may synchronise, since local memory needs no fence.
+/// above it: it is a call, a fence, or an atomic or volatile access. A volatile
+/// load is enough, since programs can wait for a variable in local memory
+/// without a fence.
 bool mayAcquire(const MachineInstr &MI);
 
 /// Whether \p A and \p B can't be reordered: they may access the same memory

@@ -42,7 +42,8 @@ private:
     SlotIndex Start;
     RegisterPressure Live;
   };
-  /// Instructions with the same pressure, in program order.
+  /// Where the pressure changes, in program order: an instruction, and the
+  /// pressure from there to the next change.
   std::vector<Span> Spans;
   RegisterPressure Max = {0, 0};
 };
@@ -56,8 +57,9 @@ bool fits(MachineBasicBlock::const_iterator First,
           RegisterPressure Allowance);
 
 /// The highest pressure that \p MF may have without lower occupancy than with
-/// the \p Current one. Occupancy above KGPU::EnoughWaves doesn't matter. With
-/// \p HalvesWaves, half of the waves are enough.
+/// the \p Current one. Occupancy above KGPU::EnoughWaves doesn't matter. \p
+/// HalvesWaves permits half of that occupancy, for regions that are mostly
+/// idle: with fewer waves, each can use more registers for a better order.
 RegisterPressure getAllowance(const MachineFunction &MF,
                               RegisterPressure Current,
                               bool HalvesWaves = false);

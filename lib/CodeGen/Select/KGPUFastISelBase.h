@@ -5,8 +5,9 @@
 //
 // Blocks are selected in reverse post-order, but the instructions of a block
 // from the bottom up. A user therefore creates the registers of its operands
-// before these are selected, and an instruction that has no registers by then
-// is dead.
+// before these are selected. An instruction that has no registers by then is
+// dead, unless another block or a PHI uses it: markLiveValues() finds these
+// instructions before selection.
 //
 //===----------------------------------------------------------------------===//
 
@@ -48,7 +49,8 @@ struct AllocRegInfo {
   Register Reg; ///< The first one; 0 until they exist.
   unsigned Count = 0;
   const GlobalVariable *Global = nullptr;
-  /// The hardware or the driver finds the variable by a slot instead.
+  /// The variable needs no physical register: the hardware or the driver
+  /// identifies it by a slot.
   bool HasNoPhysReg = false;
   /// The registers have a value before the function starts.
   bool DefinedAtEntry = false;

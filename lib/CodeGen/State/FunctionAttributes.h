@@ -9,7 +9,8 @@
 //   TM.Functions.note(F, KGPU::FuncHasBarrier);
 //
 // The call-graph pass registers all functions and their kernels before
-// instruction selection. Attributes of unregistered functions are ignored.
+// instruction selection. Attributes that are set for other functions are
+// ignored.
 //
 //===----------------------------------------------------------------------===//
 

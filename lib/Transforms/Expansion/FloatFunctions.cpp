@@ -1,8 +1,9 @@
-//===- FloatFunctions.cpp - Expand hyperbolic and inverse functions -------===//
+//===- FloatFunctions.cpp - Expand hyperbolic and arc functions -----------===//
 //
-// Expands floating-point functions that have no instruction: hyperbolic
-// functions to exp2, inverse trigonometric functions to polynomials, and the
-// flush of denormal halves to integer operations. All operands are scalars.
+// Expands intrinsics for floating-point functions that have no instruction:
+// sinh, cosh and tanh to exp2, asin, acos and atan to polynomials, and the
+// flush of denormal 16-bit values to 0 to integer operations. All operands are
+// scalars.
 //
 //===----------------------------------------------------------------------===//
 

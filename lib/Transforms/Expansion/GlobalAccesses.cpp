@@ -1,9 +1,13 @@
-//===- GlobalAccesses.cpp - Lower global accesses to loads and stores -----===//
+//===- GlobalAccesses.cpp - Raise memory intrinsics to loads and stores ---===//
 //
-// Drivers can emit global accesses in the form of the hardware's instructions,
-// with a base, an index and constants, but for any address and vector type. As
-// plain loads and stores, other passes can optimise them. Instruction selection
-// uses the addressing modes again where that is profitable.
+// Replaces the intrinsics by which drivers access global memory with plain
+// loads and stores, which other passes can optimise. The operands of the
+// intrinsics are those of the hardware's load and store instructions: a base,
+// an index, and constants that are the offset or the scale. Instruction
+// selection folds the address arithmetic into such operands again where that is
+// profitable.
+//
+// Also expands vstore_half, which converts floats to halves and stores them.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,9 @@
 //===- LoopIfConversion.cpp - If-conversion in innermost loops ------------===//
 //
-// Replaces short branches in innermost loops with selects, and merges branches
-// that have a successor in common (short circuits). A loop with a single block
-// can be unrolled, and then loads of several iterations are pending at once.
+// Replaces branches around a few instructions in innermost loops with selects,
+// and merges the two branches of "a && b" or "a || b", which have a successor
+// in common. A loop with a single block can be unrolled, and then loads of
+// several iterations are pending at once.
 //
 //   loop:                                    loop:
 //     %y = load ...                            %y = load ...
@@ -15,9 +16,10 @@
 //     %s = phi [ %n, %more ], [ %r, %loop ]
 //
 // Uniform branches are kept, and so are arms with side effects or memory
-// accesses, whose addresses may be out of bounds in other lanes.
+// accesses: in the lanes that would have skipped the arm, the address may be
+// out of bounds. Only kernels are changed, no shaders.
 //
-// Without this, real programs take 0.1 % longer, and single kernels up to 38 %.
+// Without this, real programs run 0.1 % longer, and single kernels up to 38 %.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,9 +1,14 @@
-//===- InlineResourceFunctions.cpp - Inline uses of images and samplers ---===//
+//===- InlineResourceFunctions.cpp - Inline functions that use images -----===//
 //
-// The hardware finds an image, sampler or pipe by the position of the kernel's
-// argument, so that it can't be passed to a function. Neither can a constant
-// table of a shader, which may be in registers and has no address. This pass
-// marks all functions with such parameters for inlining.
+// Marks functions with parameters that can't be passed at run time for
+// inlining:
+//
+// - Images, samplers and pipes. The hardware finds them by the position of the
+//   kernel's argument.
+// - Pointers to a constant table of a shader, which may be in registers and has
+//   no address.
+// - Private and generic pointers, if blocks (closures) capture an image or
+//   sampler: they may point to the captured variables.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,9 +1,9 @@
-//===- ConstantBufferDetection.cpp - Sizes of __constant arguments --------===//
+//===- ConstantBufferDetection.cpp - Infer sizes of __constant arguments --===//
 //
-// Infers how many bytes a kernel reads from its __constant arguments, if all
-// accesses have constant offsets. Small arguments of known size are copied to
-// constant registers before the kernel starts. A program can also specify the
-// size with an attribute.
+// Finds out how many bytes of its __constant arguments a kernel accesses at
+// most, if all accesses have constant offsets. When the runtime starts a
+// kernel, it copies small arguments of known size to constant registers.
+// Kernels whose source specifies the sizes by an attribute are skipped.
 //
 //===----------------------------------------------------------------------===//
 

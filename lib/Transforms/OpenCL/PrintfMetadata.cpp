@@ -1,4 +1,4 @@
-//===- PrintfMetadata.cpp - Encode printf calls for the host --------------===//
+//===- PrintfMetadata.cpp - Describe printf calls for the host ------------===//
 
 #include "Transforms/OpenCL/PrintfMetadata.h"
 #include "Formats/CLPrintf.h"

@@ -1,4 +1,12 @@
-//===- PrintfMetadata.h - Encode printf calls for the host ------*- C++ -*-===//
+//===- PrintfMetadata.h - Describe printf calls for the host ----*- C++ -*-===//
+//
+// When a kernel calls printf, it writes a record to a buffer: the index of the
+// call, and the values of its arguments that aren't constant. The host prints
+// the text later. For that, this writes a table with an entry for each call,
+// which has the format string, the other constant arguments, and the types of
+// those in the record. CLPrintf, the printer on the host, reads it.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_OPENCL_PRINTFMETADATA_H
 #define KCLC_TRANSFORMS_OPENCL_PRINTFMETADATA_H
@@ -11,10 +19,11 @@
 namespace llvm {
 class CallInst;
 
-/// Writes the metadata that CLPrintf decodes.
+/// Writes the table of printf calls.
 class PrintfMetadataWriter {
 public:
-  /// The index of a call, and what its records contain.
+  /// The index of a call in the table, and the contents of the records that the
+  /// kernel writes for it.
   struct Call {
     uint32_t Index;
     uint32_t RecordSize = sizeof(Index);

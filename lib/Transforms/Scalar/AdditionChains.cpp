@@ -1,4 +1,4 @@
-//===- AdditionChains.cpp - Hoist chained adds to their addends -----------===//
+//===- AdditionChains.cpp - Hoist the adds of long sums -------------------===//
 
 #include "Transforms/Scalar/AdditionChains.h"
 #include "llvm/ADT/DenseMap.h"

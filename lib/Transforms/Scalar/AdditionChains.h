@@ -1,7 +1,8 @@
-//===- AdditionChains.h - Hoist chained adds to their addends ---*- C++ -*-===//
+//===- AdditionChains.h - Hoist the adds of long sums -----------*- C++ -*-===//
 //
-// Moves each add of a long chain up to its addend. Otherwise, a block that adds
-// up many values may keep all of them in registers until its end:
+// Moves each add of a long sum up to the instruction that computes its new
+// addend, which is dead after the add. Otherwise, a block that adds up many
+// values may keep all of them in registers until its end:
 //
 //   %a = mul ...                      %a = mul ...
 //   %b = mul ...                      %s = add %sum, %a

@@ -1,4 +1,11 @@
 //===- SyncEncoder.cpp - Encode barriers, fences and aliases --------------===//
+//
+// Encodes the instruction class for synchronisation: barriers and fences, but
+// also UVGS, which permits the use of additional registers, and ALIAS. An ALIAS
+// makes up to four register numbers in the sources of the next instruction
+// represent a literal, constant registers or other registers.
+//
+//===----------------------------------------------------------------------===//
 
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Encode/Instr/InstrEncoder.h"

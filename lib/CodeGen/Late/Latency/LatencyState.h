@@ -1,8 +1,12 @@
 //===- LatencyState.h - Track pending register accesses ---------*- C++ -*-===//
 //
-// The state of the latency handler at a program point. Time is a virtual clock
-// that restarts in every block. It starts above 0, so that accesses in earlier
-// blocks can have smaller times.
+// The data-flow state of LatencyHandler.cpp, which inserts the waits that the
+// hardware doesn't: for each register, the reads and writes that may still be
+// pending at a program point, when they were issued, and which sync flags the
+// program has waited for since.
+//
+// Time is a virtual clock that restarts in every block. It starts above 0, so
+// that accesses in earlier blocks can have smaller times.
 //
 //===----------------------------------------------------------------------===//
 
@@ -26,7 +30,8 @@ struct LatencyHandlerRegDep {
   LatencyDepRequirements MaxWait;
   /// The sync flags that later instructions have waited for.
   uint8_t Syncs = LatencyDepRequirements::NoSync;
-  /// Whether diverged lanes have reconverged since.
+  /// Whether diverged lanes have reconverged since. Some chips then need more
+  /// cycles between a write and a multiply-add.
   bool Joined = false;
   /// Halves of the register that have been redefined through overlapping
   /// registers.
@@ -47,7 +52,8 @@ struct LatencyHandlerBlockState {
   /// accesses.
   std::vector<std::pair<unsigned, LatencyHandlerRegDeps>> Regs;
   /// Constant registers with a pending write, by the sync flag that waits for
-  /// it. Empty outside of preambles, which alone write them.
+  /// it. Mostly empty: only preambles and copies of rows (ConstantCopies.h)
+  /// write them.
   BitVector ConstRegShortSyncs, ConstRegLongSyncs;
   /// Whether writes of constant registers are illegal from now on.
   bool IsConstRamLocked = false;

@@ -7,11 +7,13 @@ namespace llvm {
 class Function;
 
 namespace KGPU {
-/// A sub-group can replace the constant data behind an argument: one
-/// instruction copies rows from a buffer or an image to constant registers
-/// (ConstantCopies.h). Expands such copies to loops if the data isn't in
-/// constant registers but in memory. \p IsBindless is whether images are
-/// accessed by descriptors.
+/// The functions llvm.kgpu.ldck and ldibk overwrite the data of a __constant
+/// argument while the kernel runs: they copy rows of 16 bytes from a buffer or
+/// an image (ConstantCopies.h). If the argument has been promoted to constant
+/// registers, a single instruction does that. This expands the other copies, to
+/// data in memory, to a loop in which each lane copies all rows. Reads of
+/// images use a descriptor from a table if \p IsBindless is set, otherwise the
+/// slot of the image.
 bool copyRowsInMemory(Function &F, bool IsBindless);
 } // namespace KGPU
 } // namespace llvm

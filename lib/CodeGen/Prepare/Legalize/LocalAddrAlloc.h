@@ -5,9 +5,10 @@
 // may overlap. A variable that several kernels use gets an address that is free
 // in all of them.
 //
-// Some chips have less local memory than OpenCL requires. Kernels that may need
-// more keep it in scratch memory, which is global. Instruction selection
-// queries which kernels do, so this pass has to run first.
+// Some chips have less local memory than OpenCL requires. A kernel that may
+// need more has all of its local variables in a buffer in global memory instead
+// (scratch memory). Instruction selection queries which kernels do, so this
+// pass has to run first.
 //
 //===----------------------------------------------------------------------===//
 

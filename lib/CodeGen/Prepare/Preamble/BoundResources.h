@@ -5,9 +5,11 @@
 // particular not to the preamble. A buffer that the shader reads on every path
 // has to be bound.
 //
-// Descriptors contain the size of their buffer, so that all of it can be read
-// then. For a plain address, only the bytes that are read on every path are
-// known to exist: the condition may be a bounds check.
+// If the buffer is accessed by a descriptor, all of it can then be read, since
+// the hardware checks offsets against the size in the descriptor. For a plain
+// address, that is only known of the bytes from the first to the last one that
+// are read on every path. Reads of other bytes may depend on a bounds check in
+// the shader.
 //
 //===----------------------------------------------------------------------===//
 
@@ -52,8 +54,7 @@ private:
   void add(const Instruction &Access);
 
   DenseSet<Location> Buffers;
-  /// The offsets of the first and after the last byte that can be read at each
-  /// address.
+  /// For each address, the range of offsets that can be read.
   DenseMap<const Value *, std::pair<int64_t, int64_t>> Memory;
 };
 

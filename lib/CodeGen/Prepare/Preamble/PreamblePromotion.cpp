@@ -1,16 +1,17 @@
 //===- PreamblePromotion.cpp - Promote uniform loads to constant registers ===//
 //
-// The preamble of a shader can fill constant registers, which are free
-// operands, before the first wave starts. Two kinds of reads are promoted to
-// such registers: loads from read-only memory at a constant offset from a
-// uniform address, and reads of the constants that all shaders of a pipeline
-// share.
+// The preamble of a shader runs once, before the first wave starts. It can load
+// values into constant registers, which arithmetic can read without a separate
+// instruction. Two kinds of reads are promoted to such registers: loads from
+// read-only memory at a constant offset from a uniform address, and reads of
+// the constants that all shaders of a pipeline share. Here, the load at %p + 16
+// becomes a copy to the registers of @data:
 //
 //   %v = @llvm.kgpu.load.readonly.memory(%p, 16)    =>
-//       @llvm.kgpu.ldgk(@data, %p, 16)      fills the registers of @data
+//       @llvm.kgpu.ldgk(@data, %p, 16)
 //       %v = read @data
 //
-// Preamble.cpp moves the calls that fill registers to the preamble.
+// Preamble.cpp moves the copies to the preamble.
 //
 //===----------------------------------------------------------------------===//
 

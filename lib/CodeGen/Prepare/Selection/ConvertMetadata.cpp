@@ -1,14 +1,17 @@
 //===- ConvertMetadata.cpp - Convert vector metadata to combine calls -----===//
 //
-// Combine calls are hints for instruction selection: their arguments should get
-// consecutive registers. But they also use these arguments, which keeps them
-// alive and in one block, so the other passes exchange the same hint as
-// metadata (VectorComponent.h). This pass converts it for modules of the newer
-// graphics drivers.
+// Calls of llvm.kgpu.[fi]combine tell instruction selection that their
+// arguments should get consecutive registers. Earlier passes use metadata for
+// the same hint (VectorComponent.h), since a call would keep its arguments
+// alive, and in the same block. This pass runs last and replaces the metadata
+// with calls. Here, %x and %y are components 0 and 1 of the vector !v:
 //
-//   %y = fadd %a, 2.0, !combine !{%v, 1}      %y = fadd %a, 2.0
-//   %x = fadd %a, 1.0, !combine !{%v, 0}  =>  %x = fadd %a, 1.0
+//   %y = fadd %a, 2.0, !combine !{!v, 1}      %y = fadd %a, 2.0
+//   %x = fadd %a, 1.0, !combine !{!v, 0}  =>  %x = fadd %a, 1.0
 //                                             call @llvm.kgpu.fcombine2(%x, %y)
+//
+// Only for shaders of the newer graphics drivers. In other modules, the
+// metadata has no effect.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,7 +1,11 @@
 //===- Combinations.cpp - Select intrinsics that build vectors ------------===//
 //
-// A create-map call returns a vector of its arguments. A combine call has no
-// result: it only hints that its arguments should get consecutive registers.
+// Selects three intrinsics that combine values:
+// - create.map returns a vector of its arguments, which are computed in or
+//   copied to consecutive registers.
+// - combine has no result: it only hints that its arguments should get
+//   consecutive registers.
+// - concat returns an integer that consists of bits of both arguments.
 //
 //===----------------------------------------------------------------------===//
 

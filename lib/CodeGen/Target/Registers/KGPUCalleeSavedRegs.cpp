@@ -1,11 +1,16 @@
 //===- KGPUCalleeSavedRegs.cpp - Callee-saved registers -------------------===//
 //
-// A function preserves all general registers after those for arguments and
-// results, so its calling convention depends on the number of registers that it
-// returns. For large internal functions getNumReturnElements() increases that
-// number, since they need more registers that they needn't save. With the
-// option enable-ipra functions preserve none, and callers use the register
-// masks of finished functions.
+// Determines which registers a function preserves for its callers: all general
+// registers after those that may pass arguments and results. The more registers
+// the result occupies, the fewer are preserved.
+//
+// A large function needs many registers, and would have to save most of them.
+// So for internal functions with calls or more than 50 instructions,
+// getNumReturnElements() returns 16 even if the result is smaller: the
+// convention for 16 registers preserves fewer.
+//
+// With the option enable-ipra, functions preserve no register, and callers use
+// the register masks of the callees that have been compiled before them.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,4 +1,10 @@
 //===- MOVCVTInstrInfo.h - Moves and conversions ----------------*- C++ -*-===//
+//
+// Queries for moves and type conversions, and functions that insert moves. A
+// conversion has an immediate operand that encodes its source and destination
+// types.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_TARGET_INSTR_CLASSES_MOVCVTINSTRINFO_H
 #define KCLC_CODEGEN_TARGET_INSTR_CLASSES_MOVCVTINSTRINFO_H
@@ -13,7 +19,7 @@ class MCInst;
 
 struct MOVCVTInstrInfo {
   static bool isCVTInstr(InstrKind K) { return K.has(KGPU::MOV::Convert); }
-  /// Returns the immediate operand with both data types of a conversion.
+  /// Returns the immediate that encodes both data types of a conversion.
   static constexpr unsigned getCVTTypes(KGPU_DATA_TYPE Src,
                                         KGPU_DATA_TYPE Dst) {
     return Src << 8 | Dst;
@@ -38,12 +44,14 @@ struct MOVCVTInstrInfo {
   static bool isMOVA1Instr(InstrKind K) {
     return K.is(KGPU::IMOVA1i, KGPU::IMOVA1r);
   }
-  /// Copies the value of one lane to a uniform register.
+  /// Whether the instruction copies the value of one lane to a uniform
+  /// register.
   static bool isMOVSInstr(InstrKind K) {
     return isSubgourpBroadcastInstr(K) ||
            K.is(KGPU::FMOVSri, KGPU::HFMOVSri, KGPU::HIMOVSri, KGPU::IMOVSri);
   }
-  /// The same, with the index of the lane in a register.
+  /// Whether it does that with the index of the lane in the address register.
+  /// Otherwise the index is an immediate.
   static bool isSubgourpBroadcastInstr(InstrKind K) {
     return K.is(KGPU::FMOVSra, KGPU::HFMOVSra, KGPU::HIMOVSra, KGPU::IMOVSra);
   }
@@ -54,12 +62,12 @@ struct MOVCVTInstrInfo {
     return K.is(KGPU::MULTICOPY2ar, KGPU::MULTICOPY2rr, KGPU::MULTICOPY3ar,
                 KGPU::MULTICOPY3rr, KGPU::MULTICOPY4ar, KGPU::MULTICOPY4rr);
   }
-  /// Copies a virtual general register to another one.
+  /// Whether \p MI copies a virtual general register to another one.
   static bool isVRegMoveInstr(const MachineInstr &MI);
 
   // Moves of several registers.
-  /// Returns the opcode of the scalar moves that \p MI combines. For a scalar
-  /// instruction this is its own.
+  /// Returns the opcode of the moves of single registers that \p MI combines.
+  /// For any other instruction, returns its opcode.
   static unsigned getScalarOpcode(const MachineInstr &MI);
   static void getDstRegs(SmallVectorImpl<unsigned> &Regs,
                          const MachineInstr &MI);
