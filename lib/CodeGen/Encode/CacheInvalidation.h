@@ -1,4 +1,9 @@
 //===- CacheInvalidation.h - Remove needless cache invalidation -*- C++ -*-===//
+//
+// Replaces instructions that invalidate the instruction cache with NOPs, in
+// programs that fit into the cache.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_ENCODE_CACHEINVALIDATION_H
 #define KCLC_CODEGEN_ENCODE_CACHEINVALIDATION_H

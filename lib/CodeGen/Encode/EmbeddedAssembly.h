@@ -1,4 +1,10 @@
 //===- EmbeddedAssembly.h - Assemble inline assembly ------------*- C++ -*-===//
+//
+// Encodes the inline assembly of a program. References to operands in the text
+// are replaced with the allocated registers, then the assembler translates it
+// to instruction words.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_ENCODE_EMBEDDEDASSEMBLY_H
 #define KCLC_CODEGEN_ENCODE_EMBEDDEDASSEMBLY_H

@@ -11,7 +11,7 @@
 //
 // Of a branch with a jump after it, the more frequent target gets the branch.
 //
-// Without this, real programs take 0.2 % longer, and single kernels 4 %.
+// Without this, real programs run 0.2 % longer, and single kernels 4 %.
 //
 //===----------------------------------------------------------------------===//
 

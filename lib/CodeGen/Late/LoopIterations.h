@@ -7,7 +7,8 @@
 
 namespace llvm {
 
-/// Assumes 8 iterations for each loop around \p Block, up to 4 nested ones.
+/// Returns how often \p Block runs for each call of its function. Assumes 8
+/// iterations for each loop around it, up to 4 nested ones.
 inline unsigned getLoopIterations(const MachineLoopInfo &Loops,
                                   const MachineBasicBlock &Block) {
   constexpr unsigned LogIterations = 3, MaxDepth = 4;

@@ -13,8 +13,8 @@
 //   $r1_0 = FMOVrr $r0_1, 1        bb.3:
 // bb.3:
 //
-// Without this, real programs take 0.1 % longer, and a prefix sum of columns
-// 20 %.
+// Without this, real programs run 0.1 % longer, and a prefix sum of columns 20
+// %.
 //
 //===----------------------------------------------------------------------===//
 

@@ -11,8 +11,8 @@
 //
 // BranchFiller does the same before register allocation.
 //
-// Without this, real programs take 0.1 to 0.4 % longer, and single kernels 7 %;
-// as many others are faster, by up to 10 %.
+// Without this, real programs run 0.1 to 0.4 % longer, and single kernels 7 %.
+// But as many other kernels run faster, by up to 10 %.
 //
 //===----------------------------------------------------------------------===//
 

@@ -5,7 +5,7 @@
 // and hoists code. It runs on virtual registers in SSA form; Folds.h lists its
 // steps.
 //
-// Without this, real programs take 18 % longer, with 64-bit pointers 29 %, and
+// Without this, real programs run 18 % longer, with 64-bit pointers 29 %, and
 // single kernels twice as long.
 //
 //===----------------------------------------------------------------------===//

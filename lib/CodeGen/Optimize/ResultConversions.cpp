@@ -227,8 +227,9 @@ static bool foldConvertedSign(MachineInstr &Sign) {
   return true;
 }
 
-/// Comparisons, minima and maxima only write registers of the other width,
-/// which \c NoFolding doesn't disable.
+/// Whether conversions are folded into \p MI even with \c NoFolding:
+/// comparisons, minima and maxima, which can only write registers of the other
+/// width.
 static bool isAlwaysFolded(const MachineInstr &MI) {
   return ALU2InstrInfo::isCompareInstruction(MI) ||
          ALU2InstrInfo::isMinMaxInstruction(MI);

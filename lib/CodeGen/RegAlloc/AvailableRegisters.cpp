@@ -93,8 +93,8 @@ static unsigned getMaxVectorLength(const MachineRegisterInfo &MRI) {
   return Longest;
 }
 
-/// Occupancy matters more for ray tracing than registers. Drivers request this
-/// with metadata, which is ignored without the option for the newer balancing
+/// Whether the driver requests high occupancy for ray tracing, by metadata of
+/// the module. That is ignored without the option for the newer balancing
 /// rules.
 static bool isForcedRayTracing(const KGPU::CompileOptions &Opts,
                                const Module &M) {

@@ -1,7 +1,9 @@
 //===- RedefinedRegisters.h - Virtual registers with several definitions --===//
 //
-// WRITE_REG changes a register that another instruction defines. In SSA form it
-// names that register as a use. Register allocators need a definition.
+// WRITE_REG assigns a new value to a virtual register that another instruction
+// defines. In SSA form, a register can have only one definition, so WRITE_REG
+// has the register as a use. Before register allocation, addRedefinitions()
+// adds the missing definitions.
 //
 //===----------------------------------------------------------------------===//
 

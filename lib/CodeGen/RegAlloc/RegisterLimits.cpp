@@ -9,7 +9,7 @@ using namespace llvm;
 
 static constexpr unsigned FullBase = KGPU::R0_0, HalfBase = KGPU::HR0_0;
 
-/// Bytes use half registers, too.
+/// Whether \p RC consists of half registers, as that of bytes does.
 static bool isHalf(const TargetRegisterClass &RC) {
   return &RC == &KGPU::ByteRCRegClass ||
          KGPURegisterInfo::isHalfPrecisionRegisterClass(&RC);

@@ -1,4 +1,11 @@
 //===- IdleSlots.h - Find idle issue slots before a branch ------*- C++ -*-===//
+//
+// A branch waits for its condition, and the block often has too few
+// instructions to fill that time. Counts the issue slots that remain empty, and
+// assigns them to instructions that BranchFiller.cpp and other passes hoist
+// into the block.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_SCHEDULE_IDLESLOTS_H
 #define KCLC_CODEGEN_SCHEDULE_IDLESLOTS_H

@@ -6,8 +6,8 @@
 // scheduler after allocation places the copies and spills that the allocator
 // has inserted.
 //
-// Without this, real programs take some 9 % longer, and products of a matrix
-// and a vector nearly twice as long.
+// Without this, real programs run some 9 % longer, and products of a matrix and
+// a vector nearly twice as long.
 //
 //===----------------------------------------------------------------------===//
 

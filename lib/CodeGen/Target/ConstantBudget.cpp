@@ -27,9 +27,10 @@ static bool anyKernelHas(const KGPUTargetMachine &TM, const Module &M,
   });
 }
 
-// Extended constant files occupy part of the local memory, so every kernel must
-// use less than a limit. The size is only known if no pointer argument can be
-// local memory and the name of each local variable begins with its kernel's.
+// Whether the local memory of each kernel leaves space for an extended constant
+// file, which occupies a part of it. The size is only known if no pointer
+// argument can be local memory and the name of each local variable begins with
+// its kernel's.
 static bool fitsLocalMemory(const Module &M) {
   for (const Function &F : M)
     for (const Argument &A : F.args())

@@ -35,8 +35,9 @@ void KGPUTargetLowering::enableSelectionDAG(const TargetRegisterInfo &TRI,
   Factory = New;
 }
 
-/// All functions of a module need the same convention, so the first query
-/// decides on the register file for the whole module.
+/// Whether full and half registers share their storage in \p MF. All functions
+/// of a module need the same convention, so the first query decides on the
+/// register file for the whole module.
 static bool hasSinglePool(const MachineFunction &MF) {
   return KGPU::tryEnableSinglePool(KGPUTargetMachine::get(MF),
                                    *MF.getFunction().getParent());

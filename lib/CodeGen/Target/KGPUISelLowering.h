@@ -1,4 +1,10 @@
 //===- KGPUISelLowering.h - Legal types and calling conventions -*- C++ -*-===//
+//
+// The implementation of TargetLowering: the register class of each legal type,
+// and which registers pass arguments and results. Instruction selection itself
+// is in CodeGen/Select.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_TARGET_KGPUISELLOWERING_H
 #define KCLC_CODEGEN_TARGET_KGPUISELLOWERING_H
@@ -17,16 +23,16 @@ public:
   CCAssignFn *CCAssignFnForCall(const MachineFunction &MF) const;
   CCAssignFn *CCAssignFnForReturn(const MachineFunction &MF) const;
 
-  /// True for the twelve values that instructions can encode, with either sign:
-  /// source modifiers can negate them.
+  /// Whether instructions can encode \p Value: true for twelve constants, with
+  /// either sign, since source modifiers can negate them.
   bool isFPImmLegal(const APFloat &Value, EVT VT,
                     bool ForCodeSize = false) const override;
   EVT getSetCCResultType(const DataLayout &, LLVMContext &,
                          EVT) const override {
     return MVT::i32;
   }
-  /// Keeps LLVM from expanding divisions. Their expansion here begins with a
-  /// reciprocal.
+  /// Returns true to keep LLVM from expanding divisions: this target expands
+  /// them itself, beginning with a reciprocal.
   bool isIntDivCheap(EVT, AttributeList) const override { return true; }
   ConstraintType getConstraintType(StringRef Constraint) const override;
 

@@ -70,8 +70,9 @@ public:
   unsigned isStoreToStackSlot(const MachineInstr &MI,
                               int &FrameIndex) const override;
 
-  /// Also true for relative addressing of general registers: such instructions
-  /// access registers that aren't among their operands.
+  /// Whether the schedulers can't move instructions across \p MI. Also true for
+  /// relative addressing of general registers: such instructions access
+  /// registers that aren't among their operands.
   bool isSchedulingBoundary(const MachineInstr &MI,
                             const MachineBasicBlock *MBB,
                             const MachineFunction &MF) const override;

@@ -1,4 +1,10 @@
 //===- KGPUTargetRegistration.cpp - Register both targets with LLVM -------===//
+//
+// Adds the targets "kgpu" and "kgpu_64", for 32-bit and 64-bit pointers, to
+// LLVM's registry, with the functions that create their descriptions of
+// instructions, registers and assembly syntax.
+//
+//===----------------------------------------------------------------------===//
 
 #include "Chip/TargetTriple.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"

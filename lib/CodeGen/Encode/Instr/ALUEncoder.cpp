@@ -1,4 +1,14 @@
 //===- ALUEncoder.cpp - Encode moves and arithmetic -----------------------===//
+//
+// Encodes the instruction classes of the ALU: arithmetic with two and three
+// sources, moves and conversions, and the special functions (EFU), such as
+// sqrt. Each class has a separate layout for its sources: registers, constant
+// registers, relative addressing or immediates.
+//
+// Also counts the issue slots of the ALU, which the metadata of the program
+// contains.
+//
+//===----------------------------------------------------------------------===//
 
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Encode/Instr/InstrEncoder.h"

@@ -1,4 +1,11 @@
 //===- FlowEncoder.cpp - Encode branches, calls and NOPs ------------------===//
+//
+// Encodes the instruction class for control flow: branches, jumps, calls,
+// predication and NOPs. The offset of a branch or call is written when all
+// addresses are known (MachineCode.h). Also records the branches, calls and
+// pixel kills for the metadata of the program.
+//
+//===----------------------------------------------------------------------===//
 
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Encode/Instr/InstrEncoder.h"

@@ -1,5 +1,7 @@
 //===- InstrEncoder.h - Encode machine instructions -------------*- C++ -*-===//
 //
+// Converts a machine instruction to the 64-bit word of the hardware, and
+// collects facts for the metadata of the program, such as the registers in use.
 // An operand that the hardware doesn't support ends the request with an error,
 // instead of being encoded as something else.
 //

@@ -125,8 +125,8 @@ void KGPUInstrEncoder::encodeBufferData(const MachineInstr &MI,
     F::DstMode.set(Word, 1);
 }
 
-/// Source 0 can't be relative here. Its bit has another meaning for each kind
-/// of access.
+/// Returns the bit that specifies relative addressing of source 0 in other
+/// classes. Here it has another meaning for each kind of access.
 static bool getSource0Flag(const MachineInstr &MI) {
   if (KGPUInstrInfo::isAtomicInstruction(MI)) {
     if (getTargetFeatureFlag(KF_HAS_MK5_ISA) &&

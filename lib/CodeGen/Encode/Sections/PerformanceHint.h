@@ -1,6 +1,9 @@
 //===- PerformanceHint.h - Classify the workload of a program ---*- C++ -*-===//
 //
-// The driver decides by these bits how it pairs waves.
+// Computes a word of the program's metadata that tells the driver which kinds
+// of instructions are frequent, such as memory accesses, branches or
+// half-precision arithmetic. The driver uses it to select the waves that
+// execute as a pair.
 //
 //===----------------------------------------------------------------------===//
 

@@ -10,8 +10,8 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Inline assembly may contain its own waits, which the compiler doesn't
-/// analyse.
+/// Whether \p MF has inline assembly with its own waits, which the compiler
+/// doesn't analyse.
 static bool hasUnknownWaits(const MachineFunction &MF) {
   return any_of(MF, [](const MachineBasicBlock &MBB) {
     return any_of(MBB, hasManualWaits);

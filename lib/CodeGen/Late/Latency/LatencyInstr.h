@@ -1,4 +1,11 @@
 //===- LatencyInstr.h - Register accesses of an instruction -----*- C++ -*-===//
+//
+// Describes an instruction for LatencyHandler.cpp: which registers it reads and
+// writes, by which unit of the hardware, and how many cycles after its issue.
+// Includes the registers that aren't among its operands, because of a repeat
+// count or relative addressing.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_LATE_LATENCY_LATENCYINSTR_H
 #define KCLC_CODEGEN_LATE_LATENCY_LATENCYINSTR_H

@@ -1,4 +1,12 @@
 //===- LatencyVisitor.h - Compute the wait of each instruction --*- C++ -*-===//
+//
+// The transfer function of the data-flow analysis in LatencyHandler.cpp: visits
+// the instructions of a block in order, computes how long each has to wait for
+// pending register accesses, and records its accesses in the state
+// (LatencyState.h). Then attachLatency() encodes such a wait as NOPs or sync
+// flags.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_LATE_LATENCY_LATENCYVISITOR_H
 #define KCLC_CODEGEN_LATE_LATENCY_LATENCYVISITOR_H

@@ -62,7 +62,8 @@ static const TargetRegisterClass *getClass(MCRegister Reg) {
 static bool isConst(MCRegister Reg) {
   return RegInfo::isConstRegisterClass(getClass(Reg));
 }
-/// Constants and literals need an alias wherever they are in the vector.
+/// Whether \p Reg needs an alias wherever it is in the vector, as constants and
+/// literals do.
 static bool alwaysNeedsAlias(Register Reg) {
   return isConst(Reg) || Reg == HW_AL0_0 || Reg == HW_AL1_0;
 }

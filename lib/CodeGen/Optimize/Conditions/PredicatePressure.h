@@ -1,4 +1,10 @@
 //===- PredicatePressure.h - Pressure on predicate registers ----*- C++ -*-===//
+//
+// There are only four predicate registers, and spilling one takes branches. So
+// common subexpression elimination checks here whether a predicate can replace
+// a later one without too many being live at once.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_OPTIMIZE_CONDITIONS_PREDICATEPRESSURE_H
 #define KCLC_CODEGEN_OPTIMIZE_CONDITIONS_PREDICATEPRESSURE_H

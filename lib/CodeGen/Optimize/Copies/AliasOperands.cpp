@@ -110,8 +110,9 @@ static bool foldInBlock(MachineBasicBlock &Block) {
   return Changed;
 }
 
-/// Some chips lose an alias between a move to the address register and its use,
-/// and no later pass keeps aliases out of there.
+/// Whether the hardware may ignore aliases in \p MF. Some chips do that between
+/// a move to the address register and its use, and no later pass keeps aliases
+/// out of there.
 static bool mayLoseAliases(const MachineFunction &MF) {
   const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
   return (Workarounds.NoAliasInLockMk5() || Workarounds.NoAliasInLockMk6()) &&

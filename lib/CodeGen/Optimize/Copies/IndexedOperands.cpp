@@ -86,8 +86,9 @@ static bool canIndexSource(const MachineInstr &User, unsigned Src) {
   return true;
 }
 
-/// Erratum of some chips: multiply-adds can't use relative addressing in
-/// programs that query the base of their general registers.
+/// Whether \p User can't use relative addressing because of an erratum: on some
+/// chips, multiply-adds fail in programs that query the base of their general
+/// registers.
 static bool hasIndexingErratum(const MachineInstr &User) {
   return ALU3InstrInfo::isMADInstruction(User) &&
          getTargetFeatures().getWorkarounds().NoRelativeMadWithGprBase() &&

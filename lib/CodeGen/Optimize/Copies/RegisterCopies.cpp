@@ -43,8 +43,8 @@ static bool allowsUniformBeside(const MachineInstr &MI,
                             MI.getMF()->getRegInfo(), MO.getReg());
 }
 
-/// Arithmetic can read one uniform register, but three-source instructions not
-/// as their first source.
+/// Whether \p Use can be a uniform register. Arithmetic can read only one, and
+/// three-source instructions not as their first source.
 static bool canBeUniform(const MachineOperand &Use) {
   const MachineInstr &User = *Use.getParent();
   const KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(User);

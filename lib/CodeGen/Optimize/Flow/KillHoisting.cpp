@@ -59,7 +59,8 @@ private:
 
 } // namespace
 
-/// Excludes convergent instructions, which may read registers of other lanes.
+/// Whether \p MI is arithmetic without side effects. Excludes convergent
+/// instructions, which may read registers of other lanes.
 static bool isMovable(const MachineInstr &MI) {
   return KGPUInstrInfo::isALU(MI) && !MI.mayLoadOrStore() &&
          !MI.isConvergent() && !KGPUInstrInfo::isRelAddrInstruction(MI) &&

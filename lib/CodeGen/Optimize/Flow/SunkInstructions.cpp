@@ -53,8 +53,8 @@ private:
 
 } // namespace
 
-/// Sinking extends the live ranges of the operands. That matters for initial
-/// values of the program, of which \p MI may use one.
+/// Whether sinking \p MI doesn't extend the live ranges of too many operands.
+/// That matters for initial values of the program, of which \p MI may use one.
 bool Sinker::isCheapToSink(const MachineInstr &MI) const {
   const TargetInstrInfo &TII = *MI.getMF()->getSubtarget().getInstrInfo();
   return TII.shouldSink(MI) &&

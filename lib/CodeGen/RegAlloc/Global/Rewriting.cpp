@@ -1,4 +1,10 @@
 //===- Rewriting.cpp - Rewrite virtual registers, insert spill code -------===//
+//
+// The last step of the global register allocator: replaces virtual registers
+// with the assigned physical ones, inserts the reloads and spills, and removes
+// copies that have become redundant.
+//
+//===----------------------------------------------------------------------===//
 
 #include "CodeGen/RegAlloc/FixedRegisters.h"
 #include "CodeGen/RegAlloc/Global/GlobalAllocator.h"

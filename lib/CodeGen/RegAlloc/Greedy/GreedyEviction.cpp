@@ -1,4 +1,11 @@
 //===- GreedyEviction.cpp - Interference and eviction ---------------------===//
+//
+// Frees a physical register for a live interval: evicts the intervals that
+// interfere there, if their spill weights are lower, and returns them to the
+// queue. The members of a vector are evicted together. Of all registers, the
+// one with the lowest cost is selected: broken hints first, then spill weight.
+//
+//===----------------------------------------------------------------------===//
 
 #include "CodeGen/RegAlloc/Greedy/GreedyAllocator.h"
 #include "CodeGen/State/RegisterHints.h"

@@ -72,7 +72,8 @@ static bool isEarlyPreambleCandidate(const MachineInstr &MI) {
   }
 }
 
-/// Only the preamble of the program's first function can run early.
+/// Whether \p F is the first function of the program: only its preamble can run
+/// early.
 static bool isFirstFunction(const Function &F) {
   return &F == &*find_if_not(*F.getParent(), [](const Function &Other) {
     return Other.isDeclaration();

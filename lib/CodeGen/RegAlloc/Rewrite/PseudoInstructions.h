@@ -1,4 +1,10 @@
 //===- PseudoInstructions.h - Lower pseudo instructions ---------*- C++ -*-===//
+//
+// Replaces pseudo instructions with real ones after register allocation: moves
+// of vectors, extracted halves of registers, dumps of registers, and jumps back
+// from a yield. Markers that only the allocator needed are removed.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_REGALLOC_REWRITE_PSEUDOINSTRUCTIONS_H
 #define KCLC_CODEGEN_REGALLOC_REWRITE_PSEUDOINSTRUCTIONS_H

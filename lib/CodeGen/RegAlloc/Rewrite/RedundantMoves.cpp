@@ -9,7 +9,8 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Excludes moves with a repeat count, relative addressing or source modifiers.
+/// Whether \p MI is a move without a repeat count, relative addressing or
+/// source modifiers.
 static bool isPlainMove(const MachineInstr &MI) {
   return InstrKind(MI).is(FMOVri, HFMOVri, IMOVri, HIMOVri, FMOVrr, HFMOVrr,
                           IMOVrr, HIMOVrr) &&

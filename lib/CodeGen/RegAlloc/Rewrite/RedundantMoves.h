@@ -1,4 +1,13 @@
 //===- RedundantMoves.h - Remove redundant moves ----------------*- C++ -*-===//
+//
+// Removes moves to registers that already contain the value. Only looks for the
+// earlier move in the same block:
+//
+//   mov r0.x, r1.x                mov r0.x, r1.x
+//   ...                     =>    ...
+//   mov r1.x, r0.x
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_REGALLOC_REWRITE_REDUNDANTMOVES_H
 #define KCLC_CODEGEN_REGALLOC_REWRITE_REDUNDANTMOVES_H

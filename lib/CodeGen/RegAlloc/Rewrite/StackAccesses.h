@@ -1,4 +1,9 @@
 //===- StackAccesses.h - Cluster spill code ---------------------*- C++ -*-===//
+//
+// Moves loads from the stack next to each other, and likewise stores, so that
+// later passes can merge them to accesses of several registers.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_REGALLOC_REWRITE_STACKACCESSES_H
 #define KCLC_CODEGEN_REGALLOC_REWRITE_STACKACCESSES_H

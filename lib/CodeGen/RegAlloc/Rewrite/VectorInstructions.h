@@ -1,4 +1,15 @@
 //===- VectorInstructions.h - Lower vector instructions ---------*- C++ -*-===//
+//
+// Expands VECTORr, which applies the same operation to up to four elements at
+// once, to one instruction for each element. These are ordered so that none
+// overwrites a source that a later one reads. For cycles, a result is written
+// to a temporary register first:
+//
+//   (r0.x, r0.y) = (r0.y + 1, r0.x + 1)     =>     tmp = r0.y + 1
+//                                                  r0.y = r0.x + 1
+//                                                  r0.x = tmp
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_REGALLOC_REWRITE_VECTORINSTRUCTIONS_H
 #define KCLC_CODEGEN_REGALLOC_REWRITE_VECTORINSTRUCTIONS_H

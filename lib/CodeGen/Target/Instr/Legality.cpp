@@ -44,7 +44,9 @@ static bool anySource(const MachineInstr &MI, Callback IsWrong) {
   return false;
 }
 
-/// Only after register allocation: before, a copy may still be inserted.
+/// Whether \p MI reads a constant register where the encoding doesn't permit
+/// it. Only checked after register allocation: before, a copy may still be
+/// inserted.
 static bool hasMisplacedConstant(const MachineInstr &MI) {
   return isArithmetic(MI) && isAllocated(MI) &&
          anySource(MI, [&](unsigned, const MachineOperand &MO) {
@@ -53,8 +55,8 @@ static bool hasMisplacedConstant(const MachineInstr &MI) {
          });
 }
 
-/// Offsets from a frame index may be larger: eliminateFrameIndex() handles
-/// them.
+/// Whether \p MI has an immediate that can't be encoded. Offsets from a frame
+/// index may be larger: eliminateFrameIndex() handles them.
 static bool hasLargeImmediate(const MachineInstr &MI) {
   const KGPUInstrClass Class = KGPUInstrInfo::getInstrClass(MI);
   if ((Class != KIC_ALU2 && Class != KIC_ALU3) ||
@@ -81,9 +83,9 @@ static bool hasWrongModifier(const MachineInstr &MI) {
 // Consecutive registers
 //===----------------------------------------------------------------------===//
 
-/// The explicit operands of an instruction with a repeat count are the
-/// registers of its first execution. It needs the others as implicit operands,
-/// so that passes see that it accesses them.
+/// Whether \p MI has a repeat count, but lacks some operands. The explicit ones
+/// are the registers of its first execution. It needs the others as implicit
+/// operands, so that passes see that it accesses them.
 static bool lacksImplicitOperands(const MachineInstr &MI) {
   const uint64_t Word = KGPUInstrInfo::getModifierVal(MI);
   const unsigned Repeat = Mod::Rpt.get(Word);
@@ -116,8 +118,8 @@ static bool isScattered(const MachineInstr &MI, const MachOpdSet &Data) {
   return false;
 }
 
-/// The words of loads and stores only contain the first register of their data,
-/// so the others have to follow it.
+/// Whether \p MI is a load or store whose data isn't in consecutive registers.
+/// Its instruction word only contains the first one.
 static bool hasScatteredData(const MachineInstr &MI) {
   if (!KGPUInstrInfo::isLDSTWithSizeInst(MI) || !isAllocated(MI))
     return false;

@@ -1,4 +1,10 @@
 //===- MemoryQueries.h - Loads, stores, fences and their memory -*- C++ -*-===//
+//
+// Queries for instructions that access memory: whether they load, store or are
+// atomic, and in which address space. Also identifies fences and copies to
+// constant registers.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_TARGET_INSTR_MEMORYQUERIES_H
 #define KCLC_CODEGEN_TARGET_INSTR_MEMORYQUERIES_H
@@ -56,10 +62,11 @@ struct KGPUMemoryQueries {
   static bool isAtomicInstruction(InstrKind K) {
     return K.has(KGPU::LDST::Atomic);
   }
-  /// Also sets \p Memory for any load or store: to 1 if it is global, 2 if it
-  /// is generic, and 0 otherwise.
+  /// Whether \p K is an atomic operation. Also sets \p Memory for any load or
+  /// store: to 1 if it is global, 2 if it is generic, and 0 otherwise.
   static bool isAtomicInstruction(InstrKind K, unsigned &Memory);
-  /// Atomics without a data operand: increment and decrement.
+  /// Whether \p K is an atomic operation without a data operand: increment or
+  /// decrement.
   static bool isUnaryAtomicInstruction(InstrKind K) {
     return K.has(KGPU::LDST::NoData);
   }
@@ -118,8 +125,9 @@ struct KGPUMemoryQueries {
            K.getISAOpcode() == 29;
   }
 
-  /// Fences of global memory and full generic ones. Excludes those whose scope
-  /// is the GPU (FENCE...gpu), and generic ones for only reads or writes.
+  /// Whether \p K is a fence of global memory, or a full generic one. Excludes
+  /// those whose scope is the GPU (FENCE...gpu), and generic ones for only
+  /// reads or writes.
   static bool isGlobalFence(InstrKind K) {
     return K.is(KGPU::FENCE, KGPU::FENCEg, KGPU::FENCEgr, KGPU::FENCEgw);
   }

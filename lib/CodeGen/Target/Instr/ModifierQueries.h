@@ -1,4 +1,10 @@
 //===- ModifierQueries.h - Read and change modifiers ------------*- C++ -*-===//
+//
+// Access to the modifier word of an instruction (ModifierWord.h): modifiers of
+// its sources, such as a negation, and the flags for join points and for the
+// address register.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_TARGET_INSTR_MODIFIERQUERIES_H
 #define KCLC_CODEGEN_TARGET_INSTR_MODIFIERQUERIES_H

@@ -77,10 +77,13 @@ struct KGPUOpcodeQueries {
     return K.is(KGPU::FAKESTOREv1, KGPU::FAKESTOREv2, KGPU::FAKESTOREv3,
                 KGPU::FAKESTOREv4);
   }
+  /// Whether \p K is a marker that keeps registers live which relative
+  /// addressing may access (ExtendedUses.h).
   static bool isExtendRegUseInstruction(InstrKind K) {
     return K.is(KGPU::EXTENDREGUSE, KGPU::EXTENDREGUSE2, KGPU::EXTENDREGUSE3,
                 KGPU::EXTENDREGUSE4);
   }
+  /// Whether \p K isn't a marker that only informs register allocation.
   static bool isRealUse(InstrKind K) {
     return !isCombineInstruction(K) && !isExtendRegUseInstruction(K);
   }

@@ -201,9 +201,10 @@ static bool mayBeConstInALU3(const MachineInstr &MI, unsigned OpNo) {
   return !K.has(Srcs.SrcNo ? ALU3::Src2Rel : ALU3::Src0Rel);
 }
 
-/// ALIAS can provide a constant register for any source, but not in preambles,
-/// and not if the instruction reads both full and half registers. Without it,
-/// only source 1 can be one, and only if source 0 is a single operand.
+/// Whether operand \p OpNo of a texture instruction may be a constant register.
+/// An ALIAS can provide one for any source, but not in preambles, and not if
+/// the instruction reads both full and half registers. Without an ALIAS, that
+/// is only possible for source 1, and only if source 0 is a single operand.
 static bool mayBeConstInTexture(const MachineInstr &MI, unsigned OpNo) {
   const auto &TM = KGPUTargetMachine::get(*MI.getMF());
   bool HasFull, HasHalf;

@@ -1,4 +1,10 @@
 //===- OperandQueries.h - Operands, their types and widths ------*- C++ -*-===//
+//
+// Queries for the operands of machine instructions: their register classes,
+// data types and widths, and which registers and modifiers the encoding permits
+// for each operand.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_TARGET_INSTR_OPERANDQUERIES_H
 #define KCLC_CODEGEN_TARGET_INSTR_OPERANDQUERIES_H

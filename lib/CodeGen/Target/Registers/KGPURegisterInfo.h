@@ -51,7 +51,7 @@ public:
   static const TargetRegisterClass *getPhysRegClass(MCRegister Reg);
   static bool isFullPrecisionRegisterClass(const TargetRegisterClass *RC);
   static bool isHalfPrecisionRegisterClass(const TargetRegisterClass *RC);
-  /// General registers of either width.
+  /// Whether \p RC consists of general registers, full or half.
   static bool isTempRegisterClass(const TargetRegisterClass *RC);
   static bool isConstRegisterClass(const TargetRegisterClass *RC) {
     return RC == &KGPU::FullCCRegClass || RC == &KGPU::HalfCCRegClass;
@@ -63,8 +63,8 @@ public:
     return RC == &KGPU::PredRCRegClass;
   }
 
-  // The same for physical registers. KGPUOperandQueries has predicates for
-  // virtual ones, too.
+  // The same queries for physical registers. KGPUOperandQueries has them for
+  // virtual registers, too.
   static bool isConstReg(MCRegister Reg) {
     return isConstRegisterClass(getPhysRegClass(Reg));
   }
@@ -122,7 +122,8 @@ public:
   unsigned getRegPressureSetLimit(const MachineFunction &MF,
                                   unsigned Set) const override;
 
-  /// False if a register has a hint that requires consecutive registers.
+  /// Whether the coalescer may merge the registers of the copy \p MI. Not if
+  /// one of them has a hint that requires consecutive registers.
   bool shouldCoalesce(MachineInstr *MI, const TargetRegisterClass *SrcRC,
                       unsigned SubReg, const TargetRegisterClass *DstRC,
                       unsigned DstSubReg, const TargetRegisterClass *NewRC,
@@ -195,8 +196,9 @@ public:
   /// liveness.
   static void reserveForFunction(MachineFunction &MF, MCRegister Reg);
 
-  /// Returns the number of registers for the return value of \p F. For large
-  /// functions this is at least 16: they needn't save the unused ones of these.
+  /// Returns the number of registers for the return value of \p F, which
+  /// determines how many registers \p F preserves. For large functions, returns
+  /// at least 16: then they have to save fewer registers.
   unsigned getNumReturnElements(const Function &F,
                                 const KGPUTargetMachine &TM) const;
   void clearReturnElements() const { ReturnElements.clear(); }

@@ -1,4 +1,10 @@
 //===- KGPURegisterUsage.cpp - Used and free registers --------------------===//
+//
+// Functions of KGPURegisterInfo that determine which physical registers a
+// function uses after register allocation: the highest one, which limits
+// occupancy, and unused ones, which late passes need as temporaries.
+//
+//===----------------------------------------------------------------------===//
 
 #include "Chip/Occupancy.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"

@@ -1,4 +1,9 @@
 //===- ALUInstrInfo.h - ALU instructions with 2 and 3 sources ---*- C++ -*-===//
+//
+// Queries for the instruction classes ALU2 and ALU3: arithmetic with two and
+// three sources.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_TARGET_INSTR_CLASSES_ALUINSTRINFO_H
 #define KCLC_CODEGEN_TARGET_INSTR_CLASSES_ALUINSTRINFO_H
@@ -52,8 +57,8 @@ struct ALU2InstrInfo {
   static bool isCompareInstruction(InstrKind K) {
     return K.has(KGPU::ALU2::Compare);
   }
-  /// Comparisons that return 1 if true. The others, for vectors, return all
-  /// ones.
+  /// Whether \p K is a comparison that returns 1 if true. The other comparisons
+  /// return all ones.
   static bool isCmpsInstruction(InstrKind K) {
     return isCompareInstruction(K) && isISA(K, ALU2_FCMP, ALU2_UCMP, ALU2_ICMP);
   }
@@ -86,13 +91,14 @@ struct ALU3InstrInfo {
   static bool isMMAD32Instruction(InstrKind K) {
     return K.has(KGPU::ALU3::Mmad);
   }
-  /// Instructions that shift or mask, and then merge the result with source 2.
+  /// Whether \p K shifts or masks source 0, and then merges the result with
+  /// source 2.
   static bool isShiftMaskMergeInstr(InstrKind K) {
     return K.getClass() == KIC_ALU3 && K.getISAOpcode() >= ALU3_SHRM &&
            K.getISAOpcode() <= ALU3_ANDG;
   }
-  /// Also checks the operation of VECTORr. \p ShiftsOnly excludes instructions
-  /// that only mask.
+  /// The same for \p MI, or for the operation of a VECTORr. \p ShiftsOnly
+  /// excludes instructions that only mask.
   static bool isShiftMaskMergeInstr(const MachineInstr &MI, bool ShiftsOnly);
   /// Whether sources 0 and 1 are commutable, together with their modifiers.
   static bool canSwapFirstTwoSrcs(const MachineInstr &MI);

@@ -8,7 +8,7 @@
 namespace llvm {
 
 struct FLOWInstrInfo {
-  /// Instructions with a target block: jumps, branches on predicates or
+  /// Whether \p K has a target block: jumps, branches on predicates or
   /// comparisons, sub-group branches, and SHPS, which starts a preamble.
   static bool isBranch(InstrKind K) { return K.getDesc().isBranch(); }
   static bool isJump(InstrKind K) { return K.is(KGPU::JUMP); }
@@ -16,7 +16,7 @@ struct FLOWInstrInfo {
     return K.is(KGPU::BALL, KGPU::BANY, KGPU::BRAA, KGPU::BRAC, KGPU::BRANCH,
                 KGPU::BRAO);
   }
-  /// Branches that only one lane of a sub-group takes.
+  /// Whether \p K is a branch that only one lane of a sub-group takes.
   static bool isGetLast(InstrKind K) {
     return K.is(KGPU::GETLAST, KGPU::GETLAST_MULTI);
   }

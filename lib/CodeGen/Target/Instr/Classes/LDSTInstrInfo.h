@@ -115,8 +115,8 @@ struct LDSTInstrInfo {
     return K.has(KGPU::LDST::Traversal);
   }
 
-  /// Constant loads, and image loads, stores and atomics, whose offset the
-  /// hardware may sign-extend.
+  /// Whether the hardware may sign-extend the offset of \p K: constant loads,
+  /// and image loads, stores and atomics.
   static bool isLDSTSignExtendCand(InstrKind K);
 
 private:

@@ -66,9 +66,9 @@ struct TEXInstrInfo {
   };
 
   // Classes of instructions.
-  /// Samples with integer coordinates.
+  /// Whether \p K is a sample with integer coordinates.
   static bool isISAMInst(InstrKind K) { return isISA(K, TEX_ISAM, TEX_ISAMM); }
-  /// Gathers of one component.
+  /// Whether \p K gathers one component of four texels.
   static bool isGATInst(InstrKind K) {
     return isISA(K, TEX_GATHER4R, TEX_GATHER4A);
   }
