@@ -17,7 +17,7 @@
 namespace llvm {
 class MachineModuleInfo;
 
-/// The resources of a function without those of its callees.
+/// The resources that a function needs, not including its callees.
 struct KGPUFunctionNeeds {
   KGPURegisterFootprint Registers;
   KGPU::KGPUInstrCounts Counts;

@@ -46,7 +46,7 @@ public:
 
 private:
   std::vector<const Function *> getCodeOrder(const Module &M) const;
-  /// Returns the functions in the order of their code, or none if one of them
+  /// Returns the functions in the order of their code, or None if a function
   /// wasn't compiled.
   Optional<std::vector<MachineFunction *>> getFunctions(const Module &M) const;
   void setStackSizes(const CallGraph &Calls) const;
@@ -83,9 +83,9 @@ static void addCallTree(const CallGraphNode &Kernel,
 }
 
 /// Returns the functions in the order of their code. If kernels share no
-/// functions, the callees of each follow it, since the runtime may load a
-/// kernel alone, up to the next one. Drivers that don't read the entry point
-/// need it first.
+/// functions, each kernel is followed by its callees, since the runtime may
+/// load a single kernel: all code up to the next kernel. Drivers that don't
+/// read the entry point need it first.
 std::vector<const Function *>
 KGPUModuleEncoder::getCodeOrder(const Module &M) const {
   SetVector<const Function *> Functions;

@@ -40,7 +40,7 @@ public:
   void merge(const KGPURegisterFootprint &Other);
 
   // The sizes for the driver, which only has two fields. With split pools,
-  // "full" is the low pool and "half" the high one. In each pool, half
+  // "full" is the low pool and "half" the high pool. In each pool, half
   // registers overlap the full ones.
   unsigned getFullRegisters() const;
   unsigned getHalfRegisters() const;

@@ -27,7 +27,7 @@ FunctionPass *createPhiCopyHoistingPass();
 FunctionPass *createPostRASpeculationPass();
 /// Merges identical tails of blocks.
 FunctionPass *createTailMergingPass();
-/// Turns adds that wait for one operand into multiply-adds, which read their
+/// Replaces adds that wait for an operand with multiply-adds, which read their
 /// addend later.
 FunctionPass *createAddsToMadsPass();
 /// Folds branches around jumps, and removes jumps to the next block.

@@ -68,8 +68,8 @@ static MachineBasicBlock *getJumpBlock(const MachineBasicBlock &Block) {
                                                                   : nullptr;
 }
 
-/// Whether \p Block branches to \p Else more often than to \p Then: only
-/// \p Else is a loop header, or that of an inner loop.
+/// Whether \p Block branches to \p Else more often than to \p Then: only \p
+/// Else is a loop header, or the header of an inner loop.
 static bool isMoreLikely(const MachineBasicBlock &Block,
                          const MachineBasicBlock &Else,
                          const MachineBasicBlock &Then) {

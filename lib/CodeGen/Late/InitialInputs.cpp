@@ -190,7 +190,7 @@ static MachineInstrBuilder build(MachineBasicBlock &MBB, unsigned Opcode) {
 }
 
 /// Allocates constant registers for a literal colour, which the driver loads.
-/// Returns the first one, or none if there is no space.
+/// Returns the first register, or 0 if there is no space.
 static Register allocateColour(KGPUTargetMachine &TM, const Function &F,
                                ArrayRef<Content> Components) {
   const Optional<unsigned> Free =

@@ -1,8 +1,9 @@
 //===- InstructionMix.cpp - Count executed instructions by kind -----------===//
 //
-// A kernel with mostly arithmetic is faster with double waves, one with mostly
-// branches and memory accesses with more, single waves. Counts ALU, flow and
-// memory instructions for that decision, weighted by loop depth. The
+// A wave can have the single or the double number of lanes. Kernels with mostly
+// arithmetic run faster with double waves, kernels with mostly branches and
+// memory accesses with single waves, of which more are resident. Counts ALU,
+// flow and memory instructions for that decision, weighted by loop depth. The
 // instructions of a called function count for all kernels that call it.
 //
 //===----------------------------------------------------------------------===//

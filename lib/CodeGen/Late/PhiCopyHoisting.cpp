@@ -1,7 +1,7 @@
 //===- PhiCopyHoisting.cpp - Hoist PHI copies (partial if-conversion) -----===//
 //
 // PHI elimination puts copies into the predecessors of a join, and some of
-// these blocks contain nothing else. If the copied registers are dead in the
+// these blocks contain only copies. If the copied registers are dead in the
 // other successor of the branch, the copies are hoisted above it. The block is
 // removed if it is a target of the branch:
 //

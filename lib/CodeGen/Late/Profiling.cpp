@@ -1,7 +1,7 @@
 //===- Profiling.cpp - Insert execution and cycle counters ----------------===//
 //
-// Instruments a shader with atomics on a buffer of the driver, which looks for
-// its slow parts. The buffer has 32-bit counters:
+// Instruments a shader, so that the driver finds its slow parts: inserts atomic
+// additions to a buffer of the driver. The buffer has 32-bit counters:
 //
 // - for each block outside the preamble, how many work-items have executed it,
 // - for each sequence of texture, memory and special function instructions in a

@@ -1,9 +1,9 @@
 //===- TailMerging.cpp - Merge identical tails of blocks (tail merging) ---===//
 //
-// Of blocks that have the same successor and end with the same instructions,
-// the last one in the layout keeps the tail, and the others jump to it. That
-// reduces code size, and seldom time. It replaces LLVM's BranchFolder, with
-// whose options it can be limited.
+// If several blocks have the same successor and end with the same instructions,
+// the last block in the layout keeps these, and the other blocks jump to them.
+// That reduces the size of the code, but seldom its run time. It replaces
+// LLVM's BranchFolder, with whose options it can be limited.
 //
 // Lanes reconverge in the order of the layout. So this pass skips functions
 // with instructions that depend on the active lanes, such as ballots.

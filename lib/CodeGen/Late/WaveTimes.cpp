@@ -1,9 +1,9 @@
 //===- WaveTimes.cpp - Estimate how long waves stall ----------------------===//
 //
 // Estimates for each function how many cycles a wave issues instructions, and
-// how many it waits for slow units. The selection of the wave size needs both:
-// the longer waves stall, the more of them have to be resident, and single
-// waves need fewer registers than double ones.
+// how many it waits for slow units. The wave size depends on the ratio: the
+// longer waves stall, the more waves have to be resident, and more single than
+// double waves fit into the registers.
 //
 //===----------------------------------------------------------------------===//
 

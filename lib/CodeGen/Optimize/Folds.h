@@ -31,8 +31,8 @@ bool combineConversions(MachineFunction &MF);
 bool fuseArithmetic(MachineFunction &MF);
 
 /// Replaces arithmetic of shaders whose result is constant, or equal to a
-/// source. In 2,500 kernels it found one instruction, so that these are
-/// skipped.
+/// source. Kernels are skipped: in 2,500 of them, this replaced a single
+/// instruction.
 bool foldKnownResults(MachineFunction &MF);
 
 /// Folds conversions from half to float into floating-point arithmetic. Needs
@@ -50,8 +50,9 @@ bool foldScaledResults(MachineFunction &MF);
 /// the conditions remains, and may be dead.
 bool foldBranchConditions(MachineFunction &MF);
 
-/// Replaces branches on a value of a constant buffer with those that the
-/// hardware evaluates before the program starts, if the driver requests that.
+/// Replaces branches on a value of a constant buffer with branches whose
+/// condition the hardware evaluates before the program starts, if the driver
+/// requests that.
 bool foldConstantBranches(MachineFunction &MF);
 
 /// Folds selects between a value and 0 or -1 into logical operations with the

@@ -35,7 +35,7 @@ static MachineOperand *getOffset(const MachineOperand &Use) {
     return N < User.getDesc().getNumOperands() &&
            User.getDesc().OpInfo[N].OperandType == MCOI::OPERAND_MEMORY;
   };
-  // Copies from one memory to another have shorter offsets.
+  // Copies between address spaces have shorter offsets.
   if (User.mayLoad() == User.mayStore() || !IsAddress(OpNo) ||
       !IsAddress(OpNo + 1) || (OpNo && IsAddress(OpNo - 1)) ||
       !User.getOperand(OpNo + 1).isImm())

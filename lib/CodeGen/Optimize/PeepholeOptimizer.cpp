@@ -45,7 +45,7 @@ static void removeDead(MachineFunction &MF) {
 }
 
 /// The order matters: earlier folds create opportunities for later ones.
-/// Folds.h says which ones have to follow others.
+/// Folds.h specifies which folds have to run after others.
 static constexpr bool (*Folds[])(MachineFunction &) = {
     KGPU::replaceMovesWithCopies,  KGPU::foldMemoryOffsets,
     KGPU::reuseExtendedBytes,      KGPU::foldSourceModifiers,

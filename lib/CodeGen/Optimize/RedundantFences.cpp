@@ -1,7 +1,8 @@
 //===- RedundantFences.cpp - Merge adjacent fences ------------------------===//
 //
-// Fences of the same memory are merged if there are only other fences between
-// them. One for reads and one for writes become a fence for both:
+// Merges fences of the same address space if there are only other fences
+// between them. A fence that orders reads and a fence that orders writes become
+// a fence that orders both:
 //
 //     FENCEgr
 //     FENCElr          FENCEg

@@ -174,8 +174,9 @@ void AvailableRegisters::setBudget(MachineFunction &MF, bool UseMinimum) {
     shareBudget(TM);
 }
 
-/// The registers of a module are the full ones of the function that uses most
-/// of them, and the half ones of the function that uses most of those.
+/// A module needs as many full registers as the function that uses most full
+/// registers, and as many half registers as the function that uses most half
+/// registers.
 void AvailableRegisters::shareBudget(const KGPUTargetMachine &TM) {
   Limits.setTaken(TM.FullInUse, TM.HalfInUse);
   Limits.MinFullComps = SharedMinFullComps;

@@ -1,7 +1,8 @@
 //===- ExtendedUses.h - Implicit uses of relative addressing ----*- C++ -*-===//
 //
 // An instruction with relative addressing names only the first register of the
-// vector that it accesses. A marker after it keeps the other ones alive:
+// vector that it accesses. A marker after it keeps the other registers of the
+// vector live:
 //
 //   $a0 = ...
 //   %7 = HIMOVra %1, $a0, ...

@@ -1,10 +1,11 @@
 //===- PendingUses.h - Registers that pending instructions use --*- C++ -*-===//
 //
-// Memory accesses, samples and special functions execute asynchronously. An
-// instruction that defines a register which a pending one still reads or writes
-// has to wait for all of them (a short sync), unless the program has waited for
-// a result since. Allocators avoid such registers as long as that doesn't cost
-// another one.
+// Memory accesses, samples and special functions execute asynchronously. While
+// such an instruction is pending, it may still read its operands and write its
+// results. An instruction that redefines one of these registers has to wait for
+// all pending instructions (a short sync), unless the program has waited for a
+// result since. So allocators prefer other registers, as long as the function
+// doesn't need more registers for that.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,9 +1,9 @@
 //===- BranchFiller.cpp - Hoist arithmetic into idle slots before branches ===//
 //
-// Speculates arithmetic: hoists it from the successors and the join of a branch
-// to before the branch, but only into issue slots that would be idle there. A
-// branch waits for its condition longer than arithmetic waits for an operand,
-// and most kernels begin with one: "if (i < n)".
+// Hoists arithmetic from the successors and the join of a branch to before the
+// branch, so that it is executed speculatively. It only fills issue slots that
+// would be idle there. A branch waits for its condition longer than arithmetic
+// waits for an operand, and most kernels begin with one: "if (i < n)".
 //
 // bb.0:                              bb.0:
 //   %c = UCMP32rr %i, %n               %c = UCMP32rr %i, %n

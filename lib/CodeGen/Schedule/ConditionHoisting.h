@@ -13,9 +13,9 @@ class MachineLoopInfo;
 
 namespace KGPU {
 
-/// The unused predicate registers at the end of a block. There are few, and
-/// hoisting isn't profitable if that makes the allocator spill one. Computed on
-/// demand.
+/// The unused predicate registers at the end of a block. There are only four
+/// predicate registers, and hoisting isn't profitable if the allocator then has
+/// to spill one of them. Computed on demand.
 class FreePredicates {
 public:
   FreePredicates(const MachineBasicBlock &Block,

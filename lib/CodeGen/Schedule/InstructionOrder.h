@@ -2,7 +2,7 @@
 //
 // Queries for passes after register allocation that move, replace or insert
 // instructions. An instruction may access more registers than its operands:
-// half registers share the storage of a full one, relative addressing can
+// half registers share the storage of a full register, relative addressing can
 // access any register, and frame indexes use registers for the address.
 //
 //===----------------------------------------------------------------------===//

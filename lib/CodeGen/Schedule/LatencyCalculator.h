@@ -3,8 +3,8 @@
 // The pipeline has no interlocks for registers. After a write, a later access
 // has to wait until the value is there; after a read by a slow unit, a later
 // write has to wait until the operand has been read. Depending on the units,
-// that takes a number of cycles or a sync flag. This is the table of these
-// waits, by the kinds of both accesses.
+// that takes a number of cycles or a sync flag. This file returns the necessary
+// wait for each pair of accesses.
 //
 //===----------------------------------------------------------------------===//
 

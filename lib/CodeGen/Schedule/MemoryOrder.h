@@ -29,8 +29,8 @@ bool mayAcquire(const MachineInstr &MI);
 /// and at least one of them writes, or one of them is a barrier for all memory
 /// accesses.
 bool mustKeepOrder(const MachineInstr &A, const MachineInstr &B, AAResults *AA);
-/// Adds edges between those of the \p Units that can't be reordered. The units
-/// have to be in program order.
+/// Adds an edge between each pair of \p Units that can't be reordered. The
+/// units have to be in program order.
 void connectAccesses(MutableArrayRef<SUnit> Units, AAResults *AA);
 
 } // namespace KGPU

@@ -3,10 +3,10 @@
 // Schedules a region top-down, several times with different penalties for waits
 // at a sync flag, and returns the best order by the cost model of WaveClock.
 //
-// Idle cycles between arithmetic are lost to all waves, while during a wait for
-// a slow unit the other waves can issue. After such a wait, all results of the
-// unit are available, so when to wait affects the idle cycles of later
-// instructions.
+// While a wave waits for a slow unit, other waves can issue instructions. But
+// in idle cycles between arithmetic, no wave can. After such a wait, all
+// results of the unit are available, so when to wait affects the idle cycles of
+// later instructions.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,9 @@
 //===- FlowAnalyses.h - Preserve dominators and loops -----------*- C++ -*-===//
 //
-// Passes that may change the CFG leave most functions unchanged. So that the
-// analyses aren't recomputed after each of them, such a pass declares them as
-// preserved, and updates them if it has changed the CFG.
+// Passes that may change the CFG don't change it in most functions. If they
+// didn't preserve the dominator tree and the loops, LLVM would recompute these
+// after each pass. So such a pass declares them as preserved, and updates them
+// if it has changed the CFG.
 //
 //===----------------------------------------------------------------------===//
 

@@ -248,7 +248,7 @@ static void checkALU3Sources(ArrayRef<MachOpdSet> Sources, bool Src0Const,
 /// Returns the bit that saturates the result of most operations.
 static bool getALU3Saturation(const MachineInstr &MI, unsigned Opcode,
                               bool Full) {
-  // Shift and mask operations have their precision there.
+  // In shift and mask operations, this bit is the precision.
   if (Opcode >= ALU3_SHRM && Opcode <= ALU3_ANDG)
     return Full;
   if (Opcode == ALU3_DPACC &&

@@ -16,8 +16,8 @@ using F = CInstrIsaLDST;
 /// Whether a bindless mode has a base ID.
 static bool isBaseRelative(unsigned Mode) { return Mode >= 4 && Mode <= 6; }
 
-/// Counts the registers of \p Opd, and returns the encoding of the first one.
-/// Returns the absolute value of an immediate.
+/// Counts the registers of \p Opd, and returns the encoding of the first
+/// register. Returns the absolute value of an immediate.
 unsigned KGPUInstrEncoder::encodeRegisters(const MachOpdSet &Opd) {
   if (Opd.isImm())
     return std::abs(Opd.getImm(0));

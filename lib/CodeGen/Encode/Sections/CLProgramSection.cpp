@@ -68,7 +68,8 @@ static KGPUArgDataType getArgDataType(const Argument &A) {
   return isCLPipeTy(A) ? KGPUArgDataType::Pipe : KGPUArgDataType::Buffer;
 }
 
-/// Whether \p A is the parameter that debuggers add before those of the source.
+/// Whether \p A is the parameter that debuggers add before the parameters in
+/// the source.
 static bool isDebuggerSelf(const Argument &A) {
   return A.getArgNo() == 0 && A.getName() == "__cl_debugger_self";
 }

@@ -2,8 +2,7 @@
 //
 // Computes a word of the program's metadata that tells the driver which kinds
 // of instructions are frequent, such as memory accesses, branches or
-// half-precision arithmetic. The driver uses it to select the waves that
-// execute as a pair.
+// half-precision arithmetic. The driver uses it to decide how it pairs waves.
 //
 //===----------------------------------------------------------------------===//
 

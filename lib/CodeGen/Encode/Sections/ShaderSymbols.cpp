@@ -134,8 +134,8 @@ private:
   const KGPUGregInfo &Info;
   const GlobalVariable &G;
 
-  // The location of the symbol. Without a register, File is that of general
-  // ones.
+  // The location of the symbol. Without a register, File is the file of general
+  // registers.
   KGPUObjRegFile File = KGPUObjRegFile::Full;
   unsigned Component = 0; ///< As encoded in instructions.
   bool HasRegister = false;

@@ -1,7 +1,9 @@
 //===- StageSections.cpp - Write stage metadata for graphics drivers ------===//
 //
-// The producer of a graphics module describes its stage in a constant. Most of
-// its words are only known to the driver.
+// Writes the sections of the program object that describe a shader's stage to
+// the driver. The driver's own front end has put most of their contents into
+// constants of the module, which are copied here. Only facts that depend on the
+// machine code are added, such as resource accesses and registers.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,6 +1,6 @@
 //===- ConstantShifts.cpp - Combine shifts by constants -------------------===//
 //
-// Replaces two operations with constants by one:
+// Replaces two consecutive operations with constants by a single operation:
 //
 //     (a >> 1) >> 24      =>   a >> 25
 //     (a << 24) >> 24     =>   sign extension of the low byte
@@ -32,8 +32,8 @@ static bool isConstantShift(const MachineInstr &MI) {
          MI.getOperand(2).isImm();
 }
 
-/// Returns the amount of the shift that replaces both, with the opcode of
-/// \p Outer, or None if there is none.
+/// Returns the amount of a single shift with the opcode of \p Outer that can
+/// replace both shifts, or None.
 static Optional<unsigned> combineAmounts(const MachineInstr &Inner,
                                          const MachineInstr &Outer) {
   const unsigned Last = ALU2InstrInfo::is16BitOperation(Outer) ? 15 : 31;

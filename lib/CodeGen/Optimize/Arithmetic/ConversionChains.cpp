@@ -115,8 +115,8 @@ Optional<Extension> ChainCombiner::getExtension(const MachineInstr &MI) const {
   }
 }
 
-/// Returns the extension that has the effect of both, or None. The result of
-/// \p Second has \p Width bits.
+/// Returns the single extension that has the effect of both extensions, or
+/// None. The result of \p Second has \p Width bits.
 static Optional<Extension> compose(Extension First, Extension Second,
                                    unsigned Width) {
   if (Second.Bits <= First.Bits)

@@ -4,7 +4,7 @@
 // determine the result, or with the source that is always equal to the result:
 // "(x >> 28) & 15" needs no mask, and "(x & 15) < 16" is 1.
 //
-// Only for shaders: in 2,500 kernels it found one instruction.
+// Only runs on shaders: in 2,500 kernels it replaced a single instruction.
 //
 //===----------------------------------------------------------------------===//
 

@@ -7,9 +7,9 @@
 //     %1:fullrc = CVTr %0 (f16 to f32)
 //     %4 = FMAD32rrr %2, %1, %3          =>   %4 = MMAD32FHFrrr %2, %0, %3
 //
-// There is a form for each mixture of sources but three halves, where the first
-// source is a half only if the second one is, too. A conversion is folded only
-// if all of its uses are: otherwise it would still be needed.
+// Each source can be a full or a half register, but not all three can be half
+// registers, and the first one only if the second one is, too. A conversion is
+// folded only if all of its uses are: otherwise it would still be needed.
 //
 // Older chips only have a form with two halves and a full addend. There this
 // also fuses products of halves whose result is converted and added to a float.

@@ -1,8 +1,9 @@
 //===- BranchFolds.cpp - Fold "and" and "or" into branches ----------------===//
 //
 // Selection computes "a && b" by comparisons, conversions, "and" and a branch,
-// each of which waits for the one before. But BRAA and BRAO branch if all or
-// any of two predicates are true, and comparisons can write these directly:
+// each of which waits for the result of the previous instruction. But BRAA and
+// BRAO branch if all or any of two predicates are true, and comparisons can
+// write these directly:
 //
 //     %a = ICMP32rr %x, %y, 0            %p:predrc = ICMP32rr %x, %y, 0
 //     %b = ICMP32rr %x, %z, 0            %q:predrc = ICMP32rr %x, %z, 0

@@ -33,8 +33,7 @@ static cl::opt<unsigned> MaxUniformFolds(
     cl::desc("The maximum number of uGPR folds to perform, in each "
              "function"));
 
-/// Whether another source of \p MI can be a uniform register besides \p MO,
-/// which isn't one.
+/// Whether \p MI can read a uniform register in another source than \p MO.
 static bool allowsUniformBeside(const MachineInstr &MI,
                                 const MachineOperand &MO) {
   if (!MO.isReg())

@@ -1,8 +1,8 @@
 //===- LocalOperands.cpp - Local memory as operands of arithmetic ---------===//
 //
 // Arithmetic can read an element of local memory that is the same for all lanes
-// (a broadcast). The address register holds its index, or that of an element up
-// to 255 before it:
+// (a broadcast). The address register contains the index of the element, or of
+// an element up to 255 before it:
 //
 //     ldl r1.x, l[r0.x]            mova a0, hr0.x
 //     add.s r2.x, r1.x, r3.x   =>  add.s r2.x, l[a0.x], r3.x

@@ -96,8 +96,8 @@ private:
 
   // GreedyAllocator.cpp: the queue and single registers.
 
-  /// Calculates the spill weights and hints of all registers that copies use,
-  /// or without \p Copied those of all other registers.
+  /// Calculates the spill weights and hints of all registers that copies use.
+  /// Without \p Copied, calculates them for all other registers.
   void calculateWeights(bool Copied);
   void calculateWeight(LiveInterval &LI);
   /// Calculates the remaining spill weights. Has to be called before the first

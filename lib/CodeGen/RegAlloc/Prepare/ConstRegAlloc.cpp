@@ -5,8 +5,9 @@
 // physical one is in the register's hint or in the record of the global. This
 // pass replaces them.
 //
-// Some operands can't be constant registers, and some instructions read only
-// one. The other operands are copied to general registers.
+// Some operands can't be constant registers, and some instructions can read
+// only a single constant register. The other operands are copied to general
+// registers.
 //
 //===----------------------------------------------------------------------===//
 

@@ -10,7 +10,7 @@
 //   reload p0.y       =>       getbit p0.y, hr5.x, 0
 //
 // Up to 16 spilled predicates use the bits of one half register that is free in
-// the whole function. Further ones are stored to private memory.
+// the whole function. Further predicates are spilled to private memory.
 //
 //===----------------------------------------------------------------------===//
 

@@ -2,10 +2,11 @@
 //
 // Emits prologues and epilogues, and lays out frames. The hardware has no call
 // stack: `HW_SP` is a pseudo register, which pre-emit replaces with a general
-// one. It contains the offset of the end of the current frame in the private
-// memory of the lane. Kernels initialise it with their frame size. Called
-// functions save the two temporary registers, and add their frame size to the
-// stack pointer until they return; small ones without calls needn't add it.
+// register. It contains the offset of the end of the current frame in the
+// private memory of the lane. Kernels initialise it with their frame size.
+// Called functions save the two temporary registers, and add their frame size
+// to the stack pointer until they return; functions with a small frame and
+// without calls needn't add it.
 //
 //===----------------------------------------------------------------------===//
 

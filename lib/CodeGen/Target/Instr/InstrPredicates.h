@@ -1,6 +1,8 @@
 //===- InstrPredicates.h - Predicates and dumps of instructions -*- C++ -*-===//
 //
-// Predicates that depend on operands, and comments for dumps.
+// Queries for instructions that depend on their operands, not only on the
+// opcode. Also prints the modifiers of an instruction, as a comment in dumps of
+// machine code.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,9 +1,10 @@
 //===- KGPUInstrInfoBase.h - Map machine to hardware operands ---*- C++ -*-===//
 //
-// A hardware operand ("ISA operand") consists of consecutive machine operands:
-// a vector of one for each register, an address of its base, index and offset.
-// Destinations precede sources. After them, machine operands are attributes of
-// the instruction, and the last explicit one is its modifier word.
+// A hardware operand ("ISA operand") consists of several consecutive operands
+// of the machine instruction: those of a vector are its registers, those of an
+// address its base, index and offset. Destinations precede sources. After them,
+// machine operands are attributes of the instruction, and the last explicit one
+// is its modifier word.
 //
 //===----------------------------------------------------------------------===//
 

@@ -2,10 +2,10 @@
 //
 // Implements KGPUInstrInfo::verifyInstruction(): restrictions of the hardware
 // on constant registers, immediates, modifiers, repeat counts and vectors. An
-// instruction that violates one would be encoded to a word that computes
-// something else, or its encoder would end the request. Operand types and
-// register classes are in the instruction's description, which LLVM's verifier
-// checks by itself.
+// instruction that violates a restriction would be encoded to a word that
+// computes something else, or its encoder would end the request. Operand types
+// and register classes are in the instruction's description, which LLVM's
+// verifier checks by itself.
 //
 //===----------------------------------------------------------------------===//
 

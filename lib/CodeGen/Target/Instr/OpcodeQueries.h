@@ -56,8 +56,8 @@ struct KGPUOpcodeQueries {
   // Pseudo instructions
   //===--------------------------------------------------------------------===//
 
-  /// Whether \p K is a pseudo instruction. These include LLVM's generic ones,
-  /// except inline assembly.
+  /// Whether \p K is a pseudo instruction. Includes LLVM's generic
+  /// instructions, except inline assembly.
   static bool isFakeInstruction(InstrKind K);
   static bool isCombineInstruction(InstrKind K) { return getCombineSize(K); }
   static unsigned getCombineSize(InstrKind K) {

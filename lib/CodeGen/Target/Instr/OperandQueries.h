@@ -59,7 +59,8 @@ struct KGPUOperandQueries {
   /// Whether the modifier word can contain modifiers for operand \p OpNo.
   static bool canHaveModifier(const MachineInstr &MI, unsigned OpNo);
 
-  // Register classes. For a physical register this is the smallest one.
+  // Register classes. For a physical register, they return the smallest class
+  // that contains it.
   static const TargetRegisterClass *getRegClass(const MachineRegisterInfo &MRI,
                                                 Register Reg);
   static const TargetRegisterClass *getRegClass(const MachineInstr &MI,

@@ -1,12 +1,13 @@
 //===- KGPURegisterInfo.h - Register classes and aliases --------*- C++ -*-===//
 //
 // Every register is one component of at most 32 bits. The generated tables have
-// no aliases, but a full register may share its storage with two half ones: a
-// uniform register always does, a general one only in the single register pool.
-// Use the alias queries below.
+// no aliases, but a full register may share its storage with two half
+// registers. Uniform registers always do, general registers only in the mode
+// "single pool", which most chips have. Use the alias queries below.
 //
 // The components of the constant file are registers, too, with numbers after
-// all others. constReg() and getConstIndex() convert between both.
+// all others. constReg() and getConstIndex() convert between an index in the
+// constant file and the number of the register.
 //
 //===----------------------------------------------------------------------===//
 
