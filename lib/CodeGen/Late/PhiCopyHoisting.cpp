@@ -5,12 +5,12 @@
 // other successor of the branch, the copies are hoisted above it. The block is
 // removed if it is a target of the branch:
 //
-//   BRANCH $p0_0, %bb.2, 1           $r1_0 = FMOVrr $r0_1, 1
-// bb.1:                              BRANCH $p0_0, %bb.3, 1
-//   $r1_0 = IADDri $r0_1, 3, 1     bb.1:
-//   JUMP %bb.3, 1             =>     $r1_0 = IADDri $r0_1, 3, 1
-// bb.2:                              JUMP %bb.3, 1
-//   $r1_0 = FMOVrr $r0_1, 1        bb.3:
+//   BRANCH $p0_0, %bb.2              $r1_0 = FMOVrr $r0_1
+// bb.1:                              BRANCH $p0_0, %bb.3
+//   $r1_0 = IADDri $r0_1, 3        bb.1:
+//   JUMP %bb.3                =>     $r1_0 = IADDri $r0_1, 3
+// bb.2:                              JUMP %bb.3
+//   $r1_0 = FMOVrr $r0_1           bb.3:
 // bb.3:
 //
 // Without this, real programs run 0.1 % longer, and a prefix sum of columns 20

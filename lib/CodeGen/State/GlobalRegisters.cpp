@@ -1,4 +1,4 @@
-//===- GlobalRegisters.cpp - Globals in fixed registers -------------------===//
+//===- GlobalRegisters.cpp - Record the registers of globals --------------===//
 
 #include "CodeGen/State/GlobalRegisters.h"
 #include "llvm/IR/Module.h"

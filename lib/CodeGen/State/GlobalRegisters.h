@@ -1,13 +1,16 @@
-//===- GlobalRegisters.h - Globals in fixed registers -----------*- C++ -*-===//
+//===- GlobalRegisters.h - Record the registers of globals ------*- C++ -*-===//
 //
-// Work-item IDs, shader inputs, shader outputs and uniforms are IR globals with
-// a register instead of an address. Instruction selection creates a record for
-// each of them, register allocation adds its physical register, and the program
-// object contains them all.
+// Work-item IDs, uniforms, and the inputs and outputs of shaders are globals in
+// IR that have a register instead of an address. This class stores a record for
+// each of them: instruction selection creates it, register allocation adds the
+// physical register, and the program object contains the records of all
+// globals.
 //
-// A record is stored twice: by virtual register, for the current function, and
-// in a list, for the module. ConstArgs has records of kernel arguments in
-// constant registers.
+// There are two copies of each record: in a map by virtual register, which is
+// cleared after each function, and in a list for the whole module.
+//
+// A separate map contains the kernel arguments whose data is in constant
+// registers.
 //
 //===----------------------------------------------------------------------===//
 
@@ -43,7 +46,8 @@ struct KGPUGregInfo {
   bool ByReference = false;   ///< The register holds the address of the data.
 };
 
-/// The constant registers with the data that a kernel argument points to.
+/// A kernel argument, and the constant registers that contain the data that it
+/// points to.
 struct ArgVal {
   const Argument *Arg = nullptr;
   uint32_t NumWords = 0;

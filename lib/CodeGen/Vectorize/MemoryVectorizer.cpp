@@ -1,8 +1,8 @@
 //===- MemoryVectorizer.cpp - Merge loads of adjacent addresses -----------===//
 //
-// Replaces scalar loads, of which instruction selection emits one for each
-// component, with vector loads. These load up to four components to consecutive
-// registers, in the same time as a scalar load:
+// Instruction selection emits a scalar load for each component. This pass
+// merges scalar loads into vector loads, which load up to four components to
+// consecutive registers in the same time:
 //
 //   %1 = load %p, offset 4
 //   %2 = load %p, offset 8      =>     %1, %2 = load %p, offset 4, length 2

@@ -1,9 +1,11 @@
 //===- UniformVariables.cpp - Lower variables in uniform registers --------===//
 //
-// Drivers declare variables that the lanes of a wave share as globals in a
-// separate address space. This pass replaces their loads and stores with
-// accesses to uniform registers, which each function that uses a variable
-// allocates. The variables can't be aggregates, and have no address.
+// Drivers generate modules with variables that have one value for all lanes of
+// a wave. In IR, these are globals in a separate address space. This pass
+// allocates uniform registers for such a variable in each function that uses
+// it, and replaces loads and stores with reads and writes of the registers.
+// Other uses of its address are errors, and so are variables of aggregate
+// types.
 //
 //===----------------------------------------------------------------------===//
 

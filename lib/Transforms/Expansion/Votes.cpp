@@ -1,7 +1,13 @@
 //===- Votes.cpp - Lower votes and elections among lanes ------------------===//
 //
-// The hardware has votes and elections only as conditions of branches. A value
-// is computed from the path that the lanes take.
+// A vote returns whether a condition is true in all or in any of the active
+// lanes. An election returns true in one of the active lanes, and false in all
+// others. The hardware can only branch on them. If a program needs the result
+// as a value, this file emits such a branch, and a PHI after it that is true if
+// the branch was taken.
+//
+// Also lowers the query whether a value is equal in all active lanes: compares
+// it with the value of the first one, and votes on the result.
 //
 //===----------------------------------------------------------------------===//
 

@@ -6,8 +6,8 @@
 //   if (c) x = f(); else x = 0;          if (c) y = f() + o; else y = o;
 //   y = x + o;                      ->
 //
-// Only in loops, where the other lanes would wait for the operation in each
-// iteration.
+// Only in loops, since that saves the operation in each iteration in which no
+// lane takes the path through that predecessor.
 //
 //===----------------------------------------------------------------------===//
 

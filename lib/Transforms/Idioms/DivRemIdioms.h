@@ -18,12 +18,14 @@ class Value;
 
 namespace KGPU {
 
-/// Replaces a remainder by a power of two that isn't constant, or the remainder
-/// after a step in a ring buffer. Returns null for any other.
+/// Simplifies the remainder \p I in two cases, the last two patterns above:
+/// after a step in a ring buffer, and if the divisor is a power of two, but not
+/// a constant. Returns null for all other remainders.
 Value *rewriteRemainder(BinaryOperator &I);
 
-/// If \p Sum is computed from the row and the column of an index, returns the
-/// index, with the offset that is added to it. Returns null otherwise.
+/// Simplifies \p Sum if it is computed from the row and the column of an index,
+/// the first pattern above, to the sum of the index and an offset. Returns null
+/// otherwise.
 Value *foldRowAndColumn(BinaryOperator &Sum);
 
 } // namespace KGPU

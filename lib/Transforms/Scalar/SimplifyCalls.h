@@ -1,11 +1,14 @@
 //===- SimplifyCalls.h - Simplify calls of GPU intrinsics -------*- C++ -*-===//
 //
-// Peephole simplifications of intrinsics that InstCombine doesn't know:
+// Peephole simplifications of intrinsics that InstCombine doesn't know, such as
+// multiplications with narrow factors, minima and maxima, and shuffles:
 //
 //   mad(x, 1.0, y)                    ->  x + y
 //   min(max(min(x, 1000), 0), 255)    ->  min(max(x, 0), 255)
 //   min(max(x, 0.0), 1.0)             ->  clamp(x)
 //   shuffle((long)x, lane)            ->  (long)shuffle(x, lane)
+//
+// The intrinsic clamp always limits to the range from 0 to 1.
 //
 // Also replaces some intrinsics in address arithmetic with ordinary
 // instructions, which LLVM's analyses understand.

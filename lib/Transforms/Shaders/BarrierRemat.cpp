@@ -1,9 +1,10 @@
 //===- BarrierRemat.cpp - Rematerialise values after barriers -------------===//
 //
-// All waves of a work-group have to be resident between two barriers, so that
-// large groups have few registers for each work-item. Values that are used
-// after a barrier stay in registers until then. Where too many are live between
-// two barriers, this pass recomputes cheap values that aren't used there:
+// All waves of a work-group have to be resident at a barrier: the larger the
+// group, the fewer registers each work-item can have. Values that are used
+// after a barrier stay in registers until then. If too many values are live
+// between two barriers, this pass recomputes cheap ones after the second
+// barrier, if they aren't used before it:
 //
 //   i = get_local_id(0) + 4;         ...
 //   barrier();                       barrier();

@@ -1,21 +1,26 @@
 //===- LoopGateInsertion.cpp - Insert reconvergence gates into loops ------===//
 //
-// Adds a gate (see LoopGates.h) to each loop in which lanes communicate,
-// through atomic or volatile accesses or operations that depend on the active
-// lanes. Two examples:
+// A loop gate is a block at the end of each iteration in which all lanes of the
+// loop reconverge (LoopGates.h). This pass adds one to each loop in which lanes
+// communicate, by atomic or volatile accesses or by operations that depend on
+// the active lanes. Two examples:
 //
-//   while (!done)                       for (;;)
-//     if (exchange(lock, 1) == 0) {       if (firstOf(key) == key) {
-//       ...                                 n = add(1);
-//       exchange(lock, 0);                  break;
-//       done = true;                      }
+//   // A lock.                             // A waterfall loop.
+//   while (!done)                          for (;;)
+//     if (exchange(lock, 1) == 0) {          if (broadcast_first(key) == key) {
+//       ...                                    n = reduce_add(1);
+//       exchange(lock, 0);                     break;
+//       done = true;                         }
 //     }
 //
-// The code of a lane's last iteration has to stay in such a loop: the other
-// lanes wait for it there, or must not take part in its cross-lane operations.
+// Without a gate, LLVM's passes sink the code of a lane's last iteration out of
+// the loop. There, a lane waits for all others before it releases the lock, and
+// they wait for the lock. In the second loop, reduce_add would add up lanes
+// with different keys.
 //
-// Before that, it moves code that needs all lanes out of the exit blocks of
-// loops (see LoopExitSplitting.h).
+// Before it adds gates, the pass moves code that needs all lanes, such as
+// barriers and derivatives, out of the exit blocks of loops
+// (LoopExitSplitting.h).
 //
 //===----------------------------------------------------------------------===//
 

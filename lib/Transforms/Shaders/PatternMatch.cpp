@@ -1,14 +1,20 @@
 //===- PatternMatch.cpp - Peephole rewrites of shaders' intrinsics --------===//
 //
-// Rewrites calls in entry functions to cheaper ones:
+// Replaces calls of intrinsics in shaders with cheaper ones:
 //
 //   min(max(x, 0), c)         ->  clamp(min(x, c)), for c from 0 to 1
-//   shuffle(x, lane + n)      ->  shuffle_down(x, n)
-//   gradients for each pixel  ->  gradients for a quad, if uniform there
+//   shuffle(x, my_lane + n)   ->  shuffle_down(x, n)
 //   match(a) & match(b)       ->  match((a, b)), in MatchMerging.cpp
 //   kill(a || b)              ->  kill(a), kill(b), in KillSplitting.cpp
 //
-// It also removes marks from texture reads that aren't at the pixel's position
+// clamp(x) limits x to the range from 0 to 1, without cost.
+//
+// A texture sample can have gradients as operands, one for each pixel. If they
+// are the same in all pixels of a quad, the sample is changed to one with
+// gradients for the quad, which is faster.
+//
+// Drivers mark samples that read a texture at the position of their pixel on
+// the screen. The pass removes the mark if the coordinates are different ones
 // (ScreenCoordinates.cpp).
 //
 //===----------------------------------------------------------------------===//

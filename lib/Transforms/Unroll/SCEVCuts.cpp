@@ -1,7 +1,10 @@
 //===- SCEVCuts.cpp - Limit the length of SCEV expressions ----------------===//
 //
-// Hides values from scalar evolution whose expressions would become long. Loop
-// strength reduction takes far more than linear time for these.
+// Hides some values from scalar evolution (SCEV), since it would describe them
+// by long expressions. The compile time of loop strength reduction grows far
+// more than linearly with their length. There are two cases.
+//
+// Loops that continue with the induction variable of the loop before:
 //
 //   while (text[at] != ' ') at++;
 //   at += gap;
@@ -10,15 +13,16 @@
 //
 // The expression of each induction variable contains those of all loops before
 // it, and strength reduction compares any two: 32 such loops took 4 to 13
-// seconds. LCSSA form prevents that, since scalar evolution doesn't look
-// through PHIs after a loop. Other loop passes require it as well, and the next
-// CSE removes the PHIs.
+// seconds to compile. This pass creates LCSSA form, which adds a PHI after each
+// loop, since scalar evolution doesn't look through these. Other loop passes
+// require that form as well, and the next CSE removes the PHIs.
 //
-// For sums of many operands, strength reduction tries each operand in a
-// register of its own: 64 rows of different lengths, one after the other in a
-// buffer, took 30 seconds. Such a sum becomes an opaque value for the loops
-// after it. So does the long sum that a hash of hundreds of steps adds the
-// induction variable to.
+// Sums of many operands: strength reduction tries to keep each operand in a
+// separate register. If a buffer contains 64 rows of different lengths, the
+// offset of the last row is the sum of all other lengths, which took 30 seconds
+// to compile. Such a sum is replaced with x | x, which scalar evolution doesn't
+// simplify. In innermost loops, the same is done with long operands of sums
+// that contain the induction variable, as in a hash of hundreds of steps.
 //
 //===----------------------------------------------------------------------===//
 

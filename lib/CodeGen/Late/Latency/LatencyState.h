@@ -28,7 +28,7 @@ struct LatencyHandlerRegDep {
   LatencyDepType Type;
   /// The longest wait that a later access may need.
   LatencyDepRequirements MaxWait;
-  /// The sync flags that later instructions have waited for.
+  /// The sync flags that instructions after the access have waited for.
   uint8_t Syncs = LatencyDepRequirements::NoSync;
   /// Whether diverged lanes have reconverged since. Some chips then need more
   /// cycles between a write and a multiply-add.

@@ -1,13 +1,20 @@
-//===- FusedArithmetic.cpp - Fuse multiply-adds and other pairs -----------===//
+//===- FusedArithmetic.cpp - Fuse multiply-adds and other operations ------===//
 //
-// Combines an instruction with the defs of its operands, mostly if these have
-// no other use:
+// Replaces two or more integer instructions with one that computes the same, or
+// with fewer ones:
 //
-//     x * y + z            a multiply-add, also for 32-bit products
-//     x * y + z * w + v    two multiply-adds, not two products and an add
-//     (x << c) + y         x * 2^c + y, which doesn't wait for the shift
+//     x * y + z            a multiply-add
+//     x * y + z * w + v    two multiply-adds, instead of two products and their
+//                          three-source add
+//     (x << c) + y         a multiply-add with the factor 2^c, which doesn't
+//                          wait for the shift
 //     x + y + z            a three-source add, also with subtractions
 //     x & y | z            one instruction, also with complements
+//
+// Multiply-adds have factors of 16 or 24 bits. A 32-bit product consists of
+// several instructions, of which the first becomes a multiply-add.
+//
+// The intermediate results must have no other use, except for the shift.
 //
 // IR passes have already fused the operations of each expression. This pass
 // finds further pairs, since it sees which operands are constant registers or

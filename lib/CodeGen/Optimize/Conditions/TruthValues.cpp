@@ -1,15 +1,17 @@
 //===- TruthValues.cpp - Keep Boolean logic in full registers -------------===//
 //
-// Selection keeps conditions in half registers. If comparisons can't write
-// these directly, each condition needs a conversion, and the result needs
-// another one if a 32-bit select uses it. So logical operations whose sources
-// are conversions of Booleans (0 or 1) in full registers become 32-bit
-// operations:
+// Instruction selection keeps Booleans in half registers. But a comparison of
+// 32-bit values writes 0 or 1 to a full register, and a select of 32-bit values
+// reads its condition from one. So logical operations between them need
+// conversions before and after. This pass replaces them with 32-bit operations
+// if all sources are converted from Booleans in full registers:
 //
 //   %a = ICMP32rr %x, %y, equal            %a = ICMP32rr %x, %y, equal
 //   %b = UCMP32rr %x, %z, less             %b = UCMP32rr %x, %z, less
 //   %h = HANDrr (CVTr %a), (CVTr %b)   =>  %c = ANDrr %a, %b
 //   %r = BSELECTrrr %x, (CVTr %h), %y      %r = BSELECTrrr %x, %c, %y
+//
+// The second operand of BSELECTrrr is the condition.
 //
 //===----------------------------------------------------------------------===//
 

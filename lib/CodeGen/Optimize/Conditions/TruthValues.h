@@ -11,11 +11,11 @@ class MachineRegisterInfo;
 
 namespace KGPU {
 
-/// Whether \p Reg holds 0 or 1, in any integer type and width.
+/// Whether \p Reg is known to contain 0 or 1, as an integer of any width.
 bool isTruthValue(const MachineRegisterInfo &MRI, Register Reg);
 
-/// Computes Boolean logic in full registers if comparisons and selects use
-/// these, too, so that no conversions are needed.
+/// Replaces logical operations on Booleans in half registers with 32-bit
+/// operations, if their sources are converted from full registers.
 bool widenTruthValues(MachineFunction &MF);
 
 } // namespace KGPU

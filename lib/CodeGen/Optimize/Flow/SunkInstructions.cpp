@@ -1,8 +1,8 @@
 //===- SunkInstructions.cpp - Sink arithmetic to one side of a branch -----===//
 //
-// Moves arithmetic below a branch, if only one successor uses its result. If
-// that has several predecessors, machine-sink-split allows a new block on the
-// edge.
+// Moves arithmetic below a branch if only one successor uses the result. If
+// that successor has other predecessors, the edge to it has to be split, which
+// the option machine-sink-split allows.
 //
 //     %x = FRCPr %a             BRANCH %c, %bb.2
 //     BRANCH %c, %bb.2        bb.1:
@@ -10,8 +10,8 @@
 //     ... uses %x               ... uses %x
 //   bb.2:                     bb.2:
 //
-// Off by default (enable-machine-sink): the slots before a branch are mostly
-// idle, and the scheduler even hoists instructions into them.
+// Off by default (enable-machine-sink): the issue slots before a branch are
+// mostly idle, and the scheduler even hoists instructions into them.
 //
 //===----------------------------------------------------------------------===//
 

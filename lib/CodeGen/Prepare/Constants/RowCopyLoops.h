@@ -1,4 +1,11 @@
-//===- RowCopyLoops.h - Expand copies of constant data to loops -*- C++ -*-===//
+//===- RowCopyLoops.h - Overwrite constant data in a loop -------*- C++ -*-===//
+//
+// A kernel can overwrite the data of a __constant argument, in rows of 16 bytes
+// from a buffer or an image (ConstantCopies.h). If the data is in constant
+// registers, one instruction copies all rows. If the data has remained in
+// memory, a loop of loads, or texel reads, and stores replaces the copy.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_PREPARE_CONSTANTS_ROWCOPYLOOPS_H
 #define KCLC_CODEGEN_PREPARE_CONSTANTS_ROWCOPYLOOPS_H

@@ -22,7 +22,7 @@ class FunctionPass;
 FunctionPass *createKGPULocalAddrAlloc();
 
 namespace KGPU {
-/// Whether the local memory of \p F is in scratch memory.
+/// Whether the local memory of \p F is emulated in scratch memory.
 bool hasScratchLocalMemory(const Function &F);
 } // namespace KGPU
 

@@ -1,10 +1,10 @@
 //===- Preamble.h - Hoist uniform code to the preamble ----------*- C++ -*-===//
 //
 // Values that only depend on arguments and the size of the dispatch are the
-// same for all work-items. The pass moves their computation to a preamble if
-// that is profitable: blocks before the body of the kernel that one lane
-// executes for the whole dispatch. The body reads the results from constant
-// registers, which are free operands:
+// same for all work-items. If that is profitable, this pass computes them in a
+// preamble: one lane executes it for the whole dispatch, before the body of the
+// kernel starts. The body reads the results from constant registers, which are
+// free operands:
 //
 //   %s = fdiv %a, %b            preamble:  %s = fdiv %a, %b
 //   %y = fmul %s, %x      =>               store %s, @preamble
@@ -12,7 +12,8 @@
 //                                          %y = fmul %c, %x
 //
 // Uniform loads, texture samples and the reciprocals of uniform divisors are
-// hoisted, too, and so are all calls that fill constant registers from memory.
+// hoisted, too. Calls that fill constant registers from memory are always
+// hoisted, since only a preamble can write these registers.
 //
 // Without this, real programs run 1 % longer, with 64-bit pointers 5 %, and
 // single kernels 50 %.
@@ -27,13 +28,13 @@ class Function;
 class KGPUTargetMachine;
 class ModulePass;
 
-/// If \p TM is null, as in passes that the registry creates, the pass uses the
-/// target machine of its pipeline.
+/// If \p TM is null, as for passes that LLVM's PassRegistry creates by name,
+/// the pass uses the target machine of its pipeline.
 ModulePass *createKGPUPreamblePreload(KGPUTargetMachine *TM = nullptr);
 
 namespace KGPU {
 /// Whether code of \p F can be hoisted to a preamble. Calls that fill constant
-/// registers have to be: other code doesn't wait for these registers.
+/// registers are hoisted in any case.
 bool canHavePreamble(const Function &F, const KGPUTargetMachine &TM);
 } // namespace KGPU
 

@@ -1,15 +1,17 @@
 //===- AddReassociation.cpp - Reassociate integer adds by latency ---------===//
 //
 // Reassociates chains of 32-bit additions so that the operands which are
-// available last are added last. Three operands are added by one instruction.
+// available last are added last. One instruction, llvm.kgpu.sad, can add three
+// operands; its last argument is always 0 here.
 //
 //   %s = add %late, %later      %s = add %a, %b
 //   %t = add %s, %a         =>  %u = call @llvm.kgpu.sad(%s, %late, %later, 0)
 //   %u = add %t, %b
 //
-// An operand may be an addition itself, of values that are available earlier: a
+// An operand may be a sum itself, of values that are available earlier: a
 // rotation is the sum of two shifts, and a bitwise select that of two masked
-// values. These are split if the result is available earlier then.
+// values. The pass adds these values separately if the result of the chain is
+// then available earlier.
 //
 // Hashes gain most, since their critical path is one long chain: each round
 // adds to the result of the previous round, rotates it and adds again.

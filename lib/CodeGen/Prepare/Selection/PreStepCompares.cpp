@@ -1,13 +1,17 @@
 //===- PreStepCompares.cpp - Compare before increment (critical path) -----===//
 //
-// Compares an induction variable with its limit before the increment, not after
-// it. Loops end with "i += k; if (i < n)": the comparison waits for the
-// addition, and the branch for the comparison, when all other work of a short
-// loop is done. The old value is available from the start of the iteration:
+// Most loops end with "i += k; if (i < n)". In a short loop, the branch has to
+// wait for the comparison, and that for the addition. This pass compares the
+// old value of the induction variable, which is available from the start of the
+// iteration, with n - k:
 //
 //   %next = add i32 %i, 1             %done = icmp eq i32 %i, 99
 //   %done = icmp eq i32 %next, 100    %next = add i32 %i, 1
 //   br i1 %done, ...              =>  br i1 %done, ...
+//
+// For == and !=, n can also be a variable: the subtraction is before the loop.
+// For inequalities, n has to be a constant, and neither the addition nor the
+// subtraction may overflow.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,8 @@
 //===- RoundingConversions.h - Fold rounding into conversions ---*- C++ -*-===//
 //
-// The GPU's conversions from float to integer can round and saturate. Programs
-// do both in separate operations before the conversion, which these functions
-// fold:
+// The GPU's conversions from floating point to integers can also round and
+// saturate. Programs round or clamp the value in a separate operation before
+// the conversion. These functions fold that operation into the conversion:
 //
 //   (int)floor(x)                           =>  conversion that rounds down
 //   (short)clamp(x, -32768.0f, 32767.0f)    =>  conversion that saturates
@@ -17,11 +17,12 @@
 namespace llvm {
 namespace KGPU {
 
-/// Whether the result of an operation doesn't matter if an operand is a NaN.
+/// Whether an operation with these \p Flags may return anything if an operand
+/// is a NaN.
 bool ignoresNaN(FastMathFlags Flags);
 
-/// Returns the replacement for \p I and the rounding or clamping before it, or
-/// null if there is none to fold.
+/// Folds the rounding or clamping of the operand of \p I into the conversion \p
+/// I. Returns the new value, or null if there is nothing to fold.
 Value *foldIntoConversion(IRBuilderBase &B, const CastInst &I);
 
 } // namespace KGPU

@@ -1,13 +1,12 @@
-//===- LocalMemorySpiller.cpp - Spill to local memory ---------------------===//
+//===- LocalMemorySpiller.cpp - Move spill slots to local memory ----------===//
 //
-// Local memory has a lower latency than private memory, and compute shaders
-// mostly don't use all of it. If all spill slots of a shader fit, for each
-// work-item of a group, this pass moves them there. That needs a known
-// work-group size with one or two dimensions, and a module without other
-// functions.
+// Moves spill slots from private to local memory, which has a lower latency,
+// and which compute shaders mostly don't use completely. All slots have to fit,
+// once for each work-item of a group. That needs a known work-group size with
+// one or two dimensions, and a module without other functions.
 //
-// Has to run after register allocation and before the frame is laid out. All
-// uses of stack slots have to be loads and stores.
+// Has to run after register allocation, which inserts the spills, and before
+// the frame is laid out. All uses of stack slots have to be loads and stores.
 //
 //===----------------------------------------------------------------------===//
 

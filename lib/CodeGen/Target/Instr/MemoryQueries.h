@@ -135,7 +135,8 @@ struct KGPUMemoryQueries {
     return Mod::DataCacheClean.get(KGPUInstrInfoBase::getModifierVal(MI));
   }
 
-  /// Returns the number of dimensions minus 1, as Mk4 chips encode it.
+  /// Returns the number of dimensions of the accessed buffer or image, minus 1,
+  /// as Mk4 chips encode it.
   static unsigned getDimFromOOBInstrMk4(const MachineInstr &MI);
   /// Returns the number of coordinates of a wave-matrix load or store, and the
   /// operand with the coordinates in \p Coords. Returns 0 for all others.
