@@ -12,7 +12,7 @@
 // instructions are merged that one lane could execute both: the two sides of an
 // if keep their own.
 //
-// Without this, real programs take 0.5 % longer, and a matrix-vector product a
+// Without this, real programs run 0.5 % longer, and a matrix-vector product a
 // third.
 //
 //===----------------------------------------------------------------------===//

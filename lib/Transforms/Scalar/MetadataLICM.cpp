@@ -6,7 +6,7 @@
 //
 // Also removes dead induction variables.
 //
-// Without this, few real kernels take longer, the worst by 10 to 20 %.
+// Without this, few real kernels run longer, the worst by 10 to 20 %.
 //
 //===----------------------------------------------------------------------===//
 

@@ -14,7 +14,7 @@
 // 64-bit arithmetic is narrowed, too, if a mark in the module says that the
 // chip has it.
 //
-// Without this, some kernels that divide narrow integers take 8 to 30 % longer.
+// Without this, some kernels that divide narrow integers run 8 to 30 % longer.
 //
 //===----------------------------------------------------------------------===//
 

@@ -13,7 +13,7 @@
 // 32-bit pointers are as fast as indexes. They are only replaced if the loop
 // compares them, as other passes can only compute a trip count from an index.
 //
-// Without this, real programs with 64-bit pointers take 0.6 % longer, and sums
+// Without this, real programs with 64-bit pointers run 0.6 % longer, and sums
 // of rows up to 1.6 times as long.
 //
 //===----------------------------------------------------------------------===//

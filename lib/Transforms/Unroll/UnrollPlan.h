@@ -8,8 +8,8 @@
 // latency, or to merge loads (PartialUnrolling.h). The unroller decides about
 // the rest.
 //
-// Without this, real programs take about 1 % longer, and single kernels half as
-// long again.
+// Without this, real programs run about 1 % longer, and some kernels 1.5 times
+// as long.
 //
 //===----------------------------------------------------------------------===//
 
