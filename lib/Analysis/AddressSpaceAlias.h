@@ -1,4 +1,14 @@
 //===- AddressSpaceAlias.h - Alias analysis by address space ----*- C++ -*-===//
+//
+// An alias analysis that compares address spaces: accesses to different ones
+// don't alias. Exceptions are generic pointers, and address spaces that the
+// module places in the same memory. In the same address space, it compares
+// addresses that are constant integers.
+//
+// Also tells other passes which memory is constant: nothing writes to the
+// address space of constants, unless the module has Mark::WritesConstants.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_ANALYSIS_ADDRESSSPACEALIAS_H
 #define KCLC_ANALYSIS_ADDRESSSPACEALIAS_H
@@ -6,10 +16,7 @@
 namespace llvm {
 class ImmutablePass;
 
-/// Tells alias analysis that accesses to different address spaces don't alias.
-/// Exceptions are generic pointers, and address spaces that the module places
-/// in the same memory. Constant memory is never written, unless the module has
-/// Mark::WritesConstants.
+/// Adds the analysis to those that LLVM's passes query.
 ImmutablePass *createAddressSpaceAliasPass();
 
 } // namespace llvm

@@ -25,8 +25,8 @@ enum class ModRefInfo : uint8_t;
 namespace KGPU {
 
 /// Whether other work-items may write to \p Pointer. `restrict` alone doesn't
-/// exclude that: it is a promise about the pointers of one work-item, and all
-/// others have the same ones.
+/// exclude that: it is a promise about the pointers of one work-item, but all
+/// other work-items have the same pointers.
 bool isShared(const Value &Pointer);
 
 /// How other work-items may access shared memory before \p I completes. Mod:

@@ -1,4 +1,4 @@
-//===- DivergentBlocks.h - Where work-items diverge -------------*- C++ -*-===//
+//===- DivergentBlocks.h - Blocks that only some work-items execute -------===//
 
 #ifndef KCLC_ANALYSIS_DIVERGENTBLOCKS_H
 #define KCLC_ANALYSIS_DIVERGENTBLOCKS_H

@@ -1,7 +1,12 @@
 //===- IndexSigns.h - Lower bounds of indexes -------------------*- C++ -*-===//
 //
-// Proves that an index isn't negative, or not below another constant. Adding a
-// zero-extended offset to a 64-bit address is cheaper than a sign-extended one.
+// Proves that an index isn't negative, or not below another constant: adding a
+// zero-extended offset to a 64-bit address is cheaper than adding a
+// sign-extended one. Follows the operands of the index, and the conditions of
+// branches before it:
+//
+//   if (i > 0)
+//     x = a[i - 1];       i - 1 isn't negative
 //
 //===----------------------------------------------------------------------===//
 

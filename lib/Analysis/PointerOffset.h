@@ -1,4 +1,13 @@
 //===- PointerOffset.h - Pointers as base plus offset -----------*- C++ -*-===//
+//
+// Splits the address of an access into a base pointer and an offset in bytes,
+// over several GEPs. Other passes compare the offsets of accesses with the same
+// base:
+//
+//   %p = getelementptr i32, %a, %i
+//   %q = getelementptr i32, %p, 3       ->   base %a, offset 4 * %i + 12
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_ANALYSIS_POINTEROFFSET_H
 #define KCLC_ANALYSIS_POINTEROFFSET_H
@@ -19,7 +28,7 @@ namespace KGPU {
 /// Returns null for other instructions.
 Value *getAccessedPointer(Instruction &I);
 
-/// A pointer as Base + sum of (index * scale) + Constant, over several GEPs.
+/// A pointer as Base + the sum of all (index * scale) + Constant.
 struct PointerOffset {
   Value *Base;
   /// The scale of each index, in bytes.

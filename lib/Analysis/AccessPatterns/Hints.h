@@ -1,4 +1,11 @@
 //===- Hints.h - Hints to improve memory locality ---------------*- C++ -*-===//
+//
+// Recognises accesses of a block to one buffer that could have a better
+// locality, from the offsets between them, and prints what the programmer can
+// change: access rows instead of columns, reorder the accesses, or merge
+// adjacent ones to vectors.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_ANALYSIS_ACCESSPATTERNS_HINTS_H
 #define KCLC_ANALYSIS_ACCESSPATTERNS_HINTS_H

@@ -1,4 +1,11 @@
 //===- Shapes.h - Patterns of the accesses to one buffer --------*- C++ -*-===//
+//
+// Classifies the accesses of a block to one buffer by the offsets between them,
+// and by the loops in which their coordinates change. For example, accesses at
+// constant distances of up to two elements are a row, and accesses at larger
+// distances a column.
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_ANALYSIS_ACCESSPATTERNS_SHAPES_H
 #define KCLC_ANALYSIS_ACCESSPATTERNS_SHAPES_H
@@ -23,7 +30,7 @@ enum class AccessShape {
   Complex
 };
 
-/// The name in reports.
+/// The name of \p Shape in reports.
 StringRef getName(AccessShape Shape);
 
 /// The accesses of one block to one buffer, in program order.
@@ -32,8 +39,8 @@ using AccessGroup = ArrayRef<const Access *>;
 MapVector<const BasicBlock *, SmallVector<const Access *, 8>>
 groupByBlock(ArrayRef<Access> Accesses);
 
-/// Classifies \p Group. Adds the accesses that can't be compared to \p
-/// Explanation.
+/// Returns the pattern of \p Group. If it depends on unknown offsets, adds a
+/// line for each of them to \p Explanation.
 AccessShape findShape(AccessGroup Group, ScalarEvolution &SE,
                       const LoopInfo &LI, std::string &Explanation);
 

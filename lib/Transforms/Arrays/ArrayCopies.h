@@ -1,8 +1,9 @@
 //===- ArrayCopies.h - Find private arrays that are copies ------*- C++ -*-===//
 //
-// Programs copy arrays and structures by memcpy, or element by element in a
-// loop, which the unroller turns into a sequence of loads and stores. In both
-// cases a variable contains a copy of other memory.
+// Finds private variables that only contain a copy of other memory, so that it
+// can be read there instead. Programs copy arrays and structures by memcpy, or
+// element by element in a loop, which the unroller turns into a sequence of
+// loads and stores.
 //
 //===----------------------------------------------------------------------===//
 

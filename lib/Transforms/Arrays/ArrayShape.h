@@ -1,4 +1,13 @@
 //===- ArrayShape.h - Analyse accesses to a private array -------*- C++ -*-===//
+//
+// Collects all loads, stores and fills of a private array, with the offset of
+// each access from the start of the array. Other passes then replace the array,
+// for instance with registers. An offset consists of a constant and variable
+// parts, both in bytes:
+//
+//   int a[64];   a[4 * i + 1]   ->   4 + 16 * i
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_ARRAYS_ARRAYSHAPE_H
 #define KCLC_TRANSFORMS_ARRAYS_ARRAYSHAPE_H

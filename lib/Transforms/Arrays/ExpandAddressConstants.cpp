@@ -1,9 +1,11 @@
 //===- ExpandAddressConstants.cpp - Expand constant address arithmetic ----===//
 //
 // Constant propagation folds the addresses of variables, and all arithmetic on
-// them, to constant expressions. This pass expands them to instructions again.
-// Later passes expect that an instruction whose operands are all constants has
-// been folded, and apply a rule to "p != p + 64" that isn't meant for it.
+// them, to constant expressions. This pass expands them to instructions again:
+// such expressions can take exponential time (AddressExpressions.h). Also,
+// later passes expect that an instruction with only constant operands has been
+// folded already. For "p != p + 64", which hasn't, they would apply a rule that
+// isn't meant for constants.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,7 +1,7 @@
 //===- VectorReplacement.cpp - Move private arrays to registers or tables -===//
 //
 // SROA can't promote a private array with variable indexes. This pass replaces
-// small ones:
+// small arrays:
 //
 //   by a constant table, if each element is only set once, to a constant
 //   by vectors in registers, if most accesses have constant indexes: a variable
@@ -10,8 +10,9 @@
 //
 // A table of constant vectors only has the components that the program sets.
 //
-// -disable-arraytovectorrepl only allows tables. With =false, all arrays of up
-// to 16 elements become vectors if they can't become tables, also in shaders.
+// With -disable-arraytovectorrepl, the pass only creates tables. With
+// -disable-arraytovectorrepl=false, all arrays of up to 16 elements that can't
+// become tables become vectors, also in shaders.
 //
 // Without this, a small private histogram runs 2.2 times as long.
 //

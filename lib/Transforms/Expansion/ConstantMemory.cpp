@@ -1,4 +1,9 @@
 //===- ConstantMemory.cpp - Lower loads from read-only memory -------------===//
+//
+// Lowers llvm.kgpu.load.readonly.memory to an ordinary load with the metadata
+// `invariant.load`, which other passes can optimise.
+//
+//===----------------------------------------------------------------------===//
 
 #include "Transforms/Expansion/ExpandedCall.h"
 

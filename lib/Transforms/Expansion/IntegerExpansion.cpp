@@ -4,7 +4,7 @@
 //
 //   bit fields of 64 bits and of less than 32
 //   8-bit operations, in registers of 16 bits
-//   dot products of four bytes with other signs or saturation
+//   dot products of four bytes, for signs or saturation that the chip lacks
 //   multiply-adds, to a multiplication and an addition
 //
 //===----------------------------------------------------------------------===//

@@ -1,8 +1,9 @@
 //===- Matrices.cpp - Lower cooperative matrices --------------------------===//
 //
-// The lanes of a wave share a matrix: each lane has some of its elements, in a
-// vector. Multiplications become calls of routines that the driver provides.
-// Their names contain the element types and features of the GPU.
+// The lanes of a wave share a matrix: each lane has some of its elements. This
+// pass replaces matrices with vectors of these elements, and multiply-adds with
+// calls of routines that the driver provides. The routines' names contain the
+// element types and features of the GPU.
 //
 //===----------------------------------------------------------------------===//
 

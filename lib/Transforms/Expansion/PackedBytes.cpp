@@ -1,4 +1,14 @@
 //===- PackedBytes.cpp - Expand operations on packed bytes ----------------===//
+//
+// Lowers intrinsics that handle a word as four bytes:
+//
+// - pack: truncates or clamps four integers to bytes
+// - unpack: extends the bytes to four integers
+// - msad: adds up the absolute differences between the bytes of two words
+//
+// A byte of 0 in the first operand of msad excludes its difference.
+//
+//===----------------------------------------------------------------------===//
 
 #include "Transforms/Expansion/ExpandedCall.h"
 

@@ -1,8 +1,8 @@
 //===- PackedGroups.cpp - Lower queries of packed work-groups -------------===//
 //
-// These queries are for the case that several small work-groups share a wave.
-// Here each work-group has separate waves, so that a packed ID is the plain
-// one.
+// Lowers queries of IDs that are meant for waves with several small
+// work-groups. Here, each work-group has separate waves, so that the queries
+// return the ordinary IDs, and 0 for the position of a work-group in its wave.
 //
 //===----------------------------------------------------------------------===//
 

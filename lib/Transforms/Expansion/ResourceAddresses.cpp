@@ -1,4 +1,10 @@
 //===- ResourceAddresses.cpp - Lower queries of buffer addresses ----------===//
+//
+// A shader can query the address of a buffer that it knows by the index of its
+// descriptor. This file lowers the query to a load of the two descriptor words
+// that contain the address, and masks out their other fields.
+//
+//===----------------------------------------------------------------------===//
 
 #include "Chip/TargetFeatures.h"
 #include "IR/AddressSpaces.h"

@@ -1,8 +1,10 @@
 //===- SampleFeedback.cpp - Lower samples that request feedback -----------===//
 //
 // If a driver loads textures partially, it needs feedback about the parts that
-// shaders sample. In eight steps, the texture unit returns an address in a
-// bitmap and the bits to set there.
+// shaders sample: a bitmap in memory. This pass replaces each sample that
+// requests feedback with eight steps. In each, the texture unit returns an
+// address in the bitmap and the bits to set there, which an atomic operation
+// does.
 //
 //===----------------------------------------------------------------------===//
 

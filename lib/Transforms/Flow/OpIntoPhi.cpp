@@ -7,7 +7,8 @@
 //   y = x + o;                      ->
 //
 // Only in loops, since that saves the operation in each iteration in which no
-// lane takes the path through that predecessor.
+// lane takes the path through that predecessor. Only for shaders, since it
+// ignores the sign of floating-point zeros.
 //
 //===----------------------------------------------------------------------===//
 

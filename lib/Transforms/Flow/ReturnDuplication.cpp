@@ -1,6 +1,8 @@
 //===- ReturnDuplication.cpp - Duplicate returns into predecessors --------===//
 //
 // Replaces unconditional branches to a block that only returns with a return.
+// Off by default (simplifycfg-dup-ret), since a single return makes shorter
+// code.
 //
 //===----------------------------------------------------------------------===//
 

@@ -2,14 +2,14 @@
 //
 // Replaces branches with selects if both arms are cheap to execute:
 //
-// - With limits that users set, by options, the scheduler hint of a kernel or
-//   flags of the module: arms that cost no more.
-// - In kernels without limits: arms that mostly wait, such as chains of
+// - If the user sets a limit for their cost, by options, by the scheduler hint
+//   of a kernel or by flags of the module: arms within that limit.
+// - In kernels without a limit: arms that mostly wait, such as chains of
 //   floating-point arithmetic, loads if several will be pending at once
 //   (SpeculativeLoads.h), and arms that are almost empty. Instructions that
 //   both arms have in common are hoisted, and common stores sunk.
-// - In shaders without limits: arms that discard pixels. These are discarded at
-//   the join instead, and several such calls become one.
+// - In shaders without a limit: arms that discard pixels. The pixels are
+//   discarded at the join instead, and several such calls become one.
 //
 // Uniform branches are kept, unless their arms are short.
 //

@@ -8,6 +8,8 @@
 //   x < 0 && y < 0 && s >= 0 ? INT_MIN          ->   sadd.sat(x, y)
 //   : x >= 0 && y >= 0 && s < 0 ? INT_MAX : s
 //
+// Also recognises sums that a select clamps to an upper limit.
+//
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_IDIOMS_SATURATINGSUMS_H

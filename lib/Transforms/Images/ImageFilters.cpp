@@ -1,4 +1,11 @@
 //===- ImageFilters.cpp - Lower gathers, filters and convolutions ---------===//
+//
+// Lowers intrinsics of kernels that compute with several texels to instructions
+// of the texture unit: gathers of one component from four texels, filters,
+// convolutions and matrix products. The new calls have the slots of the images
+// and the sampler instead of the kernel's arguments.
+//
+//===----------------------------------------------------------------------===//
 
 #include "Support/Recovery.h"
 #include "Transforms/Images/ImageLowering.h"

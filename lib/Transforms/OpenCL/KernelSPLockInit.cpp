@@ -1,9 +1,9 @@
 //===- KernelSPLockInit.cpp - Initialise locks in local memory ------------===//
 //
-// Atomic operations without an instruction of their own take a lock in local
+// Atomic operations that the GPU has no instruction for take a lock in local
 // memory, whose contents are undefined when a kernel starts. Each kernel that
-// uses the locks, also in functions that it calls, begins with stores of 0 to
-// both of them and a barrier.
+// uses the two locks, also in functions that it calls, begins with stores of 0
+// to both of them and a barrier.
 //
 //===----------------------------------------------------------------------===//
 

@@ -8,9 +8,9 @@
 //   if (b) { y = g * n; ... }    ->   if (a) { ... }
 //                                     if (b) { ... }
 //
-// A lane that takes neither branch then executes it for nothing. So only
-// instructions are merged that one lane could execute both: the two sides of an
-// if keep their own.
+// That saves nothing if each lane executes only one of the equal instructions,
+// so those on the two sides of an `if` aren't merged. A lane that takes neither
+// branch executes the hoisted instruction in vain.
 //
 // Without this, real programs run 0.5 % longer, and a matrix-vector product a
 // third.

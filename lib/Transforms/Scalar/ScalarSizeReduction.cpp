@@ -11,8 +11,8 @@
 // conversions of their operands and results cost. Programs that load bytes and
 // store the results as bytes need no conversions then, as in image filters.
 //
-// 64-bit arithmetic is narrowed, too, if a mark in the module says that the
-// chip has it.
+// 64-bit arithmetic is only narrowed on chips with 64-bit instructions, which
+// drivers specify by metadata: on others, legalisation splits it anyway.
 //
 // Without this, some kernels that divide narrow integers run 8 to 30 % longer.
 //

@@ -2,9 +2,9 @@
 //
 // Both the texture unit and the memory unit can read images that the shader
 // doesn't write, and the units work concurrently. For each set of
-// control-equivalent blocks, this pass estimates the load of memory unit,
-// texture unit and ALU. It moves the reads of a resource to the other unit if
-// that makes the loads more equal.
+// control-equivalent blocks, this pass estimates the workload of memory unit,
+// texture unit and ALU (Workload.h). It moves the reads of a resource to the
+// other unit if that makes the workloads more equal.
 //
 //===----------------------------------------------------------------------===//
 

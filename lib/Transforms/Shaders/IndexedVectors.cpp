@@ -1,10 +1,10 @@
 //===- IndexedVectors.cpp - Convert vector indexes to register indexes ----===//
 //
-// When a shader reads a vector from an array in registers, a constant index
-// counts registers, but a computed one counts vectors. If a pass folded a
-// computed index to a constant, for example after unrolling, it would change
-// its meaning. This pass scales all computed indexes to registers first, and
-// marks them with kgpu_get_offset.
+// Shaders read vectors from arrays in registers. The index of such a read
+// counts registers if it is a constant, but vectors if it is computed. If a
+// pass folded a computed index to a constant, for example after unrolling, it
+// would change its meaning. This pass converts all computed indexes to register
+// indexes first, and marks them with kgpu_get_offset.
 //
 //===----------------------------------------------------------------------===//
 

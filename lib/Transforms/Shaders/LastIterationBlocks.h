@@ -4,14 +4,14 @@
 // because they have no path to the header:
 //
 //   for (;;)
-//     if (broadcastFirst(key) == key) {
-//       n = add(1);
+//     if (broadcast_first(key) == key) {
+//       n = reduce_add(1);
 //       break;
 //     }
 //
-// The lanes that leave the loop in this iteration execute the block with the
-// add. Its result depends on which lanes are active, so it must not move after
-// the loop.
+// Only the lanes that leave the loop in this iteration execute the block with
+// reduce_add, which counts them. After the loop, it would count all lanes, so
+// the block must not move there.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,8 @@
 //===- MatchMerging.cpp - Merge wave matches that are ANDed ---------------===//
 //
 // A wave match returns a mask of the lanes with the same key as the current
-// lane. If a shader combines the masks for two keys, one match of both keys
-// does:
+// lane. If a shader combines the masks for two keys, one match of both keys is
+// enough:
 //
 //   match(a) & match(b)  ->  match((a, b))
 //

@@ -1,11 +1,12 @@
 //===- VariablesByAddress.h - Pass private variables by address -*- C++ -*-===//
 //
 // The private variables of a shader become local variables of its entry
-// function (see LocalGlobals.cpp). All functions that use them would have to be
-// inlined, a copy for each call in each copy. If a shader makes heights,
-// normals and shadows of noise, and the noise reads a variable, that can be
-// almost a thousand copies. Such functions get the address of the variables as
-// an argument instead.
+// function (see LocalGlobals.cpp). For that, all functions that use them would
+// have to be inlined, and each level of functions that call the next one
+// several times multiplies the code. If the heights, normals and shadows of a
+// landscape all call a noise function that reads a variable, that can be almost
+// a thousand copies. Such functions get the address of the variables as an
+// argument instead.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,4 +1,4 @@
-//===- Workload.cpp - Load of each unit of the GPU ------------------------===//
+//===- Workload.cpp - Workload of each unit of the GPU --------------------===//
 
 #include "Transforms/Shaders/Workload.h"
 #include "Chip/TargetFeatures.h"

@@ -1,7 +1,8 @@
-//===- Workload.h - Load of each unit of the GPU ----------------*- C++ -*-===//
+//===- Workload.h - Workload of each unit of the GPU ------------*- C++ -*-===//
 //
 // Estimates how long instructions occupy the memory unit, the texture unit and
-// the ALU, which work concurrently.
+// the ALU, which work concurrently, to balance reads between the first two
+// (Balancing.cpp).
 //
 //===----------------------------------------------------------------------===//
 
@@ -25,14 +26,15 @@ struct Workload {
     return {Memory - Other.Memory, Texture - Other.Texture,
             Arithmetic - Other.Arithmetic};
   }
-  /// How unequal the loads are: 0 if they are the same.
+  /// How much the workloads of the units differ: 0 if they are the same.
   float getImbalance() const;
 };
 
-/// The load by \p I, which is higher in loops.
+/// The workload that \p I causes, which is higher in loops.
 Workload estimateWorkload(const Instruction &I, const LoopInfo &Loops);
 
-/// The load by the texel read \p I if the other unit executed it.
+/// The workload that the texel read \p I would cause if the other unit executed
+/// it.
 Workload estimateOtherUnit(const Instruction &I, const LoopInfo &Loops);
 
 } // namespace KGPU

@@ -19,7 +19,7 @@ class LoopInfo;
 class ScalarEvolution;
 
 namespace KGPU {
-/// How many times longer than others such loops may become.
+/// Such loops may become longer by this factor than other unrolled loops.
 constexpr unsigned ArrayLoopFactor = 6;
 
 /// Returns the loops whose induction variables index private arrays of \p F,

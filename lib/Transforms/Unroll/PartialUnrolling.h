@@ -26,7 +26,7 @@ namespace KGPU {
 unsigned getLatencyUnrollFactor(const Loop &L, ScalarEvolution &SE,
                                 unsigned Threshold, unsigned MaxCopies);
 
-/// The unroll factor for longer loops and outer ones whose loads can be merged
+/// The unroll factor for longer loops and outer loops whose loads can be merged
 /// between iterations; 0 if that isn't profitable.
 unsigned getLoadMergingFactor(const Loop &L, const LoopInfo &Loops,
                               ScalarEvolution &SE, unsigned Threshold);

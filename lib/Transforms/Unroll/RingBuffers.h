@@ -1,4 +1,14 @@
 //===- RingBuffers.h - Unroll loops over private ring buffers ---*- C++ -*-===//
+//
+// A private array with variable indexes remains in memory. But if a loop uses
+// the array as a ring buffer, its indexes repeat after some iterations.
+// Unrolled by that number of iterations, the loop only has constant indexes,
+// and the array can be promoted to registers:
+//
+//   for (i = 0; i < 64; i++)
+//     w[i & 15] += w[(i + 9) & 15];       unrolled 16 times
+//
+//===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_UNROLL_RINGBUFFERS_H
 #define KCLC_TRANSFORMS_UNROLL_RINGBUFFERS_H
@@ -11,14 +21,13 @@ class ScalarEvolution;
 
 namespace KGPU {
 
-/// Returns the unroll factor that makes the indexes of private ring buffers in
-/// \p L constant, as of w[(i + 9) & 15], so that the arrays can be promoted to
-/// registers: the number of iterations after which the indexes repeat. Returns
-/// 0 if there is no such array, or if another access prevents that.
+/// Returns the unroll factor that makes all indexes of private arrays in \p L
+/// constant. Returns 0 if there is none, or no such array.
 unsigned getRingUnrollFactor(const Loop &L, ScalarEvolution &SE);
 
-/// Peels the first \p Iterations of \p L, which fill the buffer, if a branch
-/// distinguishes them from the others: it folds in both loops then.
+/// Peels the first \p Iterations of \p L, which fill the buffer, if a branch in
+/// \p L has one outcome in these and the other one in all later iterations: in
+/// both copies of the loop, it is then constant.
 void peelFirstRound(Loop &L, unsigned Iterations, LoopInfo &Loops,
                     ScalarEvolution &SE, DominatorTree &DT);
 

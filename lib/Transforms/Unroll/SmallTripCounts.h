@@ -16,8 +16,8 @@ class Loop;
 class ScalarEvolution;
 
 namespace KGPU {
-/// Returns the maximum trip count of \p L, as 4 if it ends at min(rows, first +
-/// 4); 0 if unknown.
+/// Returns the maximum trip count of \p L, for example 4 if \p L ends at
+/// min(rows, first + 4); 0 if unknown.
 unsigned getMaxTripCount(const Loop &L, ScalarEvolution &SE);
 
 /// Whether the limit of \p L is a minimum or maximum of several values.

@@ -53,7 +53,7 @@ private:
   SmallVector<Instruction *, 0> All;
   DenseMap<const Instruction *, unsigned> Indexes;
   std::vector<SmallVector<unsigned, 4>> Dependences;
-  std::vector<unsigned> Partners; ///< Their own index for unpaired ones.
+  std::vector<unsigned> Partners; ///< Equal to the index if unpaired.
 };
 
 } // namespace KGPU

@@ -1,8 +1,9 @@
 //===- PairTrees.h - Select pairs to merge (SLP vectorisation) --*- C++ -*-===//
 //
-// Two adjacent loads can be merged, and so can identical operations on both
-// results and the stores of these. PairTrees selects entire trees of such
-// pairs, so that no vector has to be built or taken apart between them.
+// Two adjacent loads can be merged, and so can identical operations on their
+// results, and adjacent stores of the last results. PairTrees selects entire
+// trees of such pairs, so that no vector has to be built or taken apart between
+// them.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,7 +25,8 @@ struct InstructionPair {
   Instruction *High = nullptr; ///< Its elements follow those of Low.
 };
 
-/// The vector type for the elements of both, or null if there is none.
+/// Returns the vector type for the elements of \p Low and \p High, or null if
+/// there is none.
 FixedVectorType *getPairType(Type *Low, Type *High);
 /// The type of an instruction's result, or of the value that it stores.
 Type *getPairedType(const Instruction &I);
