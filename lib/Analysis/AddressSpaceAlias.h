@@ -1,8 +1,8 @@
 //===- AddressSpaceAlias.h - Alias analysis by address space ----*- C++ -*-===//
 //
-// An alias analysis that compares address spaces: accesses to different ones
-// don't alias. Exceptions are generic pointers, and address spaces that the
-// module places in the same memory. In the same address space, it compares
+// An alias analysis that compares address spaces: accesses to different address
+// spaces don't alias. Exceptions are generic pointers, and address spaces that
+// the module places in the same memory. In the same address space, it compares
 // addresses that are constant integers.
 //
 // Also tells other passes which memory is constant: nothing writes to the

@@ -6,7 +6,7 @@
 //
 // Uses random interpretation: evaluates each value once, with a random number
 // for each unknown input. Equal expressions then have equal results, and
-// different ones practically never do.
+// different expressions almost never do.
 //
 // A comparison is much cheaper than the difference of two SCEVs, which may take
 // a thousand steps. But it is no proof: the arithmetic ignores overflow.

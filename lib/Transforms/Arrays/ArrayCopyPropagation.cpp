@@ -313,8 +313,8 @@ static void removeCopiesOfCopies(SmallVectorImpl<CopiedArray> &Arrays) {
   });
 }
 
-/// Irreducible loops have no block that dominates all of an iteration, so that
-/// it is unknown which iteration a copy belongs to.
+/// Whether \p F has an irreducible loop. No block dominates all of an iteration
+/// there, so that it is unknown which iteration a copy belongs to.
 static bool hasIrreducibleLoop(Function &F, const DominatorTree &Tree) {
   const LoopInfo Loops(Tree);
   const ReversePostOrderTraversal<const Function *> Order(&F);

@@ -245,8 +245,9 @@ Value *ConstantTable::load(IRBuilder<> &B, Value *Index) const {
   return B.CreateShuffleVector(Loaded, Mask);
 }
 
-/// The index of a table needs the address register. That takes as long as
-/// setting some elements, but further loads hide it.
+/// Whether the array has enough elements or loads. The index of a table needs
+/// the address register, which takes as long as setting some elements, but
+/// further loads hide that.
 bool SmallArray::isProfitableAsTable() const {
   constexpr int64_t MinComponents = 9, MinLoads = 3;
   return Count * getComponents() >= MinComponents ||

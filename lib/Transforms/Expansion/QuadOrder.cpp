@@ -2,7 +2,7 @@
 //
 // Shaders can require that each four consecutive lanes form a quad, a square of
 // work-items, to compute derivatives. The hardware assigns work-items to lanes
-// row by row. This pass exchanges those of two adjacent rows:
+// row by row. This pass exchanges work-items of two adjacent rows:
 //
 //   lanes:   0 1 2 3   ->   0 1 4 5
 //            4 5 6 7        2 3 6 7
@@ -29,7 +29,8 @@ static bool needsQuads(const Module &M) {
               ->isZero();
 }
 
-/// The main function has the required size for all functions that it calls.
+/// Whether the required work-group size is even in X and Y. The main function
+/// has it for all functions that it calls.
 static bool hasEvenExtents(const Module &M) {
   const Function *Main = M.getFunction("main");
   const auto Extents = Main ? getRequiredGroupExtents(*Main) : None;

@@ -69,8 +69,8 @@ static bool hasManyCalls(const PHINode &Phi) {
          count_if(Phi.users(), benefitsFromConstant) > CallThreshold;
 }
 
-/// Convergent calls can't be duplicated: lanes that execute one together would
-/// be in different copies.
+/// Whether \p Block has no convergent calls: lanes that execute such a call
+/// together would be in different copies.
 static bool canDuplicate(const BasicBlock &Block) {
   return none_of(Block, [](const Instruction &I) {
     const auto *Call = dyn_cast<CallInst>(&I);

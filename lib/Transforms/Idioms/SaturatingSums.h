@@ -8,7 +8,8 @@
 //   x < 0 && y < 0 && s >= 0 ? INT_MIN          ->   sadd.sat(x, y)
 //   : x >= 0 && y >= 0 && s < 0 ? INT_MAX : s
 //
-// Also recognises sums that a select clamps to an upper limit.
+// Also replaces selects that clamp a value to an upper limit with a minimum, if
+// only their comparison has a wider type than the result.
 //
 //===----------------------------------------------------------------------===//
 

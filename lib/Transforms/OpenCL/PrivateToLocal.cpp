@@ -217,8 +217,8 @@ static bool isSubGroupShuffle(const Function &F) {
          ID == Intrinsic::kgpu_subgroup_fshuffle;
 }
 
-/// Inline assembly can request local memory, which it accesses by offsets from
-/// the start.
+/// Whether \p Call is inline assembly that requests local memory, which it
+/// accesses by offsets from the start.
 static bool requestsLocalMemory(const CallBase &Call) {
   const auto *Text = dyn_cast<InlineAsm>(Call.getCalledOperand());
   return Text && StringRef(Text->getConstraintString()).contains("lm_size");

@@ -184,7 +184,8 @@ static unsigned countComponents(const Value &V) {
   return Type ? Type->getNumElements() : 1;
 }
 
-/// Sinking from \p From to its only successor \p To would save nothing.
+/// Whether \p From has another successor than \p To. Sinking to the only
+/// successor would save nothing.
 bool AdvanceCodeSinking::hasOtherSuccessor(const BasicBlock &From,
                                            const BasicBlock &To) const {
   return any_of(successors(&From),

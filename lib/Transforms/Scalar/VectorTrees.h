@@ -3,7 +3,7 @@
 // Reassociates the trees of scalars that are the components of a vector
 // (VectorComponent.h). All get the same order, so that each step can still be
 // one vector instruction: first the operands that all components share, which
-// CSE then merges, and after them those that differ:
+// CSE then merges, and then the operands that differ:
 //
 //   %x = fadd (fadd %a, %u), %v          %x = fadd (fadd %u, %v), %a
 //   %y = fadd (fadd %b, %u), %v     =>   %y = fadd (fadd %u, %v), %b

@@ -14,7 +14,7 @@
 // gradients for the quad, which is faster.
 //
 // Drivers mark samples that read a texture at the position of their pixel on
-// the screen. The pass removes the mark if the coordinates are different ones
+// the screen. The pass removes the mark if the sample has other coordinates
 // (ScreenCoordinates.cpp).
 //
 //===----------------------------------------------------------------------===//

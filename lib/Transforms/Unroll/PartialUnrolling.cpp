@@ -230,8 +230,8 @@ static unsigned getExecutionCount(const BasicBlock &Block, const Loop &L,
   return Count;
 }
 
-/// Private arrays are promoted to registers after the inner loops have been
-/// unrolled.
+/// Whether \p Pointer leads to a private array, which is promoted to registers
+/// after the inner loops have been unrolled.
 static bool isPrivate(const Value &Pointer) {
   return isa<AllocaInst>(getUnderlyingObject(&Pointer));
 }

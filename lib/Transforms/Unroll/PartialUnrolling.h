@@ -4,7 +4,7 @@
 // a special function, or the comparison that ends it. If its iterations don't
 // wait for each other, several of them fill each other's idle cycles.
 //
-// Longer loops, or ones whose inner loops will be fully unrolled, have enough
+// Longer loops, and loops whose inner loops will be fully unrolled, have enough
 // instructions for that. But if their next iteration loads the next element of
 // a row, as in matrix products, one access can load the elements of several
 // iterations.

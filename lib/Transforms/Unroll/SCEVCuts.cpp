@@ -11,11 +11,11 @@
 //   while (text[at] != ' ') at++;
 //   ...
 //
-// The expression of each induction variable contains those of all loops before
-// it, and strength reduction compares any two: 32 such loops took 4 to 13
-// seconds to compile. This pass creates LCSSA form, which adds a PHI after each
-// loop, since scalar evolution doesn't look through these. Other loop passes
-// require that form as well, and the next CSE removes the PHIs.
+// The expression of each induction variable contains the expressions of all
+// loops before it, and strength reduction compares any two: 32 such loops took
+// 4 to 13 seconds to compile. This pass creates LCSSA form, which adds a PHI
+// after each loop, since scalar evolution doesn't look through these. Other
+// loop passes require that form as well, and the next CSE removes the PHIs.
 //
 // Sums of many operands: strength reduction tries to keep each operand in a
 // separate register. If a buffer contains 64 rows of different lengths, the

@@ -1,9 +1,8 @@
 //===- PairTrees.h - Select pairs to merge (SLP vectorisation) --*- C++ -*-===//
 //
 // Two adjacent loads can be merged, and so can identical operations on their
-// results, and adjacent stores of the last results. PairTrees selects entire
-// trees of such pairs, so that no vector has to be built or taken apart between
-// them.
+// results, and adjacent stores of these. PairTrees selects entire trees of such
+// pairs, so that no vector has to be built or taken apart between them.
 //
 //===----------------------------------------------------------------------===//
 
