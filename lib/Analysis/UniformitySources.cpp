@@ -193,6 +193,10 @@ bool KGPU::isUniformInQuad(const Value &V) {
     const auto *I = dyn_cast<Instruction>(&Source);
     if (!I || isa<PHINode>(I))
       return Verdict::Refused;
+    // Its result differs if the lane index does.
+    const auto *Call = dyn_cast<CallInst>(I);
+    if (Call && isIndexedShuffle(*Call))
+      return Verdict::Open;
     switch (getSharing(*I)) {
     case Sharing::Wave:
     case Sharing::Quad:

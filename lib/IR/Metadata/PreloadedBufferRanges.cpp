@@ -1,5 +1,4 @@
-//===- PreloadedBufferRanges.cpp - Constants shared with the drawing shader
-//===//
+//===- PreloadedBufferRanges.cpp - Read ranges of preloaded constants -----===//
 
 #include "IR/Metadata/PreloadedBufferRanges.h"
 #include "IR/Metadata/Marks.h"

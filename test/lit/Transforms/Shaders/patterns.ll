@@ -5,6 +5,7 @@
 ; RUN: sed "s/@discard/@main/" %s | kclc-opt -run=InstPatternMatch,adce | FileCheck %s --check-prefix=KILL
 ; RUN: sed "s/@shuffle/@main/" %s | kclc-opt -run=InstPatternMatch,adce | FileCheck %s --check-prefix=SHUFFLE
 ; RUN: sed "s/@match/@main/" %s | kclc-opt -run=InstPatternMatch,adce | FileCheck %s --check-prefix=MATCH
+; RUN: sed "s/@sample/@main/" %s | kclc-opt -run=InstPatternMatch,adce | FileCheck %s --check-prefix=SAMPLE
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"
 @__kstr_gShaderLang = constant <4 x i32> <i32 1, i32 15, i32 0, i32 0>
@@ -90,7 +91,26 @@ define i32 @match(i32 %x, i32 %y, i32 %z) {
   ret i32 %abc
 }
 
+; Gradients that are uniform in a quad need no separate ones for its pixels. The
+; result of a shuffle is only uniform if its lane index is.
+; SAMPLE-LABEL: @main(
+; SAMPLE: fsample{{.*}}, i32 3, <8 x float> %shared
+; SAMPLE: fsample{{.*}}, i32 4, <8 x float> %separate
+define <4 x float> @sample(i32 %x, i32 %lane) {
+  %a = call i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32 %x, i32 3, i32 0, i32 %x, i32 5, i32 0)
+  %b = call i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32 %x, i32 %lane, i32 0, i32 %x, i32 5, i32 0)
+  %f = bitcast i32 %a to float
+  %g = bitcast i32 %b to float
+  %shared = insertelement <8 x float> zeroinitializer, float %f, i32 4
+  %separate = insertelement <8 x float> zeroinitializer, float %g, i32 4
+  %s = call <4 x float> @llvm.kgpu.fsample.v4f32.v8f32.i32(i32 32, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 4, <8 x float> %shared, i32 0)
+  %t = call <4 x float> @llvm.kgpu.fsample.v4f32.v8f32.i32(i32 32, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 4, <8 x float> %separate, i32 0)
+  %r = fadd <4 x float> %s, %t
+  ret <4 x float> %r
+}
+
 declare float @llvm.kgpu.max.f32(float, float)
+declare <4 x float> @llvm.kgpu.fsample.v4f32.v8f32.i32(i32, i32, i32, <2 x i32>, i32, <8 x float>, i32)
 declare float @llvm.kgpu.min.f32(float, float)
 declare void @llvm.kgpu.kill(i1)
 declare i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32, i32, i32, i32, i32, i32)

@@ -1,4 +1,4 @@
-//===- StrengthReductionTest.cpp - Results after strength reduction -----===//
+//===- StrengthReductionTest.cpp - Results after strength reduction -------===//
 
 #include "CodeGen/Prepare/PreparePasses.h"
 #include "InterpretedIR.h"

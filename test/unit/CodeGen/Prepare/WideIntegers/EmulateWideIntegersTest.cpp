@@ -1,4 +1,4 @@
-//===- EmulateWideIntegersTest.cpp - Results of expanded integers -------===//
+//===- EmulateWideIntegersTest.cpp - Results of expanded integers ---------===//
 //
 // Executes each function in LLVM's interpreter, before and after the pass.
 //
