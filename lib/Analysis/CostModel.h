@@ -21,8 +21,8 @@ constexpr unsigned FullUnrollThreshold = 450;
 
 TargetTransformInfo getTargetTransformInfo(const Function &F);
 
-/// Provides these costs to a pass manager without a target machine. Has to be
-/// its first pass.
+/// Returns a pass that provides these costs to the other passes of its pass
+/// manager, and needs no target machine. It has to be added before them.
 ImmutablePass *createKGPUTargetTransformInfoPass();
 
 } // namespace KGPU

@@ -15,7 +15,8 @@ FunctionPass *createBranchFillerPass();
 
 namespace KGPU {
 /// Whether \p MI is arithmetic whose result only depends on its operands, which
-/// are immediates, constant registers or virtual registers with one value.
+/// are immediates, constant registers or virtual registers that no WRITE_REG
+/// overwrites.
 bool readsOnlyRegisters(const MachineInstr &MI);
 /// Whether \p MI defines per-lane registers that belong to no vector.
 bool definesLaneRegisters(const MachineInstr &MI);

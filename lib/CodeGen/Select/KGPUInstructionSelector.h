@@ -9,8 +9,8 @@ class KGPUTargetMachine;
 
 /// Selects machine instructions for the IR of each function.
 FunctionPass *createKGPUISel(KGPUTargetMachine &TM);
-/// If set, createKGPUISel returns this pass instead. Only tools and tests set
-/// it.
+/// If set, createKGPUISel returns the result of this function instead. Only
+/// tools and tests set it, to replace the instruction selector.
 extern FunctionPass *(*InstructionSelectorOverride)(KGPUTargetMachine &TM);
 
 } // namespace llvm

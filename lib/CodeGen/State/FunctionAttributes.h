@@ -1,17 +1,19 @@
 //===- FunctionAttributes.h - Attributes of kernels and callees -*- C++ -*-===//
 //
-// A table of properties that a kernel has because of its own code or that of
-// the functions that it calls, such as barriers. The program object and later
-// passes use it; LLVM's function attributes are something else. A pass sets an
-// attribute of the function that it compiles, and all kernels that call the
-// function, directly or not, inherit it:
+// A table of attributes that a kernel has because of its own code or that of
+// the functions that it calls, such as whether it has barriers. The program
+// object and later passes use it; LLVM's function attributes are something
+// else. A pass sets an attribute of the function that it compiles, and all
+// kernels that call the function, directly or not, inherit it:
 //
 //   TM.Functions.note(F, KGPU::FuncHasBarrier);
 //
-// The call-graph pass registers all functions and their kernels before
-// instruction selection. Attributes that are set for other functions are
-// ignored.
+// Before instruction selection, the call-graph pass adds all functions to the
+// table, with the kernels that call them. It also records which functions call
+// no other one, and the depth of calls. Attributes of functions that aren't in
+// the table are ignored.
 //
+
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_STATE_FUNCTIONATTRIBUTES_H
@@ -30,8 +32,8 @@ class Function;
 
 namespace KGPU {
 
-/// How many operations the ALU instructions of a program execute, where each
-/// repetition of an instruction counts: on half and on full registers.
+/// The number of ALU operations in a program, on half and on full registers. An
+/// instruction with a repeat count is several operations.
 struct KGPUInstrCounts {
   uint32_t HalfALUSlots = 0;
   uint32_t FullALUSlots = 0;
@@ -97,8 +99,8 @@ struct CallGraphInfo {
 
 class FunctionAttributes {
 public:
-  /// Registers \p F. \p Kernel calls it, directly or not; null if \p F is a
-  /// kernel.
+  /// Adds \p F to the table. \p Kernel calls it, directly or not, and is null
+  /// if \p F is a kernel.
   void addCallGraphInfo(const Function &F, const Function *Kernel);
 
   /// The functions that \p Kernel calls, directly or not.
@@ -108,15 +110,15 @@ public:
   void getAllCallingKernels(const Function &F,
                             std::set<Function *> &Kernels) const;
 
-  /// Whether \p F calls no function. Also true for unregistered functions.
+  /// Whether \p F calls no function. Also true if \p F isn't in the table.
   bool isLeafFunction(const Function &F) const;
   void setLeafFunction(const Function &F, bool IsLeaf);
   unsigned getFunctionMaxCallDepth(const Function &F) const;
   void setFunctionMaxCallDepth(const Function &F, unsigned Depth);
 
   int get_function_attribute(const Function *Fn, KGPUFuncAttr Kind) const;
-  /// Sets the boolean attribute \p Fact of \p F and of all kernels that call
-  /// it.
+  /// Sets the attribute \p Fact of \p F, and of all kernels that call \p F, to
+  /// true.
   void note(const Function &F, KGPUFuncAttr Fact) {
     set_function_attribute(&F, Fact, true);
   }

@@ -1,12 +1,18 @@
-//===- BufferSamples.cpp - Lower samples of buffers to 2D textures --------===//
+//===- BufferSamples.cpp - Sample buffers as 2D textures ------------------===//
 //
-// A texture can't be as wide as a buffer. Drivers describe the elements of a
-// buffer as a texture with rows of 512, and shaders sample it by element index:
+// Lowers samples of buffers. A texture can't be as wide as a buffer, so drivers
+// describe the elements of a buffer as a 2D texture with 512 elements in each
+// row. Shaders sample the buffer by element index, which becomes two
+// coordinates, the row first:
 //
 //   sample(i)   ->   sample(i / 512, i % 512)
 //
-// A vector result consists of consecutive elements, which may be in two rows.
+// A vector result consists of consecutive elements. If all are in one row, a
+// single sample returns them. Otherwise, each element is sampled separately, or
+// each row if the index is constant. If it isn't constant, a branch selects
+// between these at run time.
 //
+
 //===----------------------------------------------------------------------===//
 
 #include "IR/Intrinsics/IntrinsicOperands.h"

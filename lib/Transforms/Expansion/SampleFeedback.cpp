@@ -1,11 +1,20 @@
 //===- SampleFeedback.cpp - Lower samples that request feedback -----------===//
 //
-// If a driver loads textures partially, it needs feedback about the parts that
-// shaders sample: a bitmap in memory. This pass replaces each sample that
-// requests feedback with eight steps. In each, the texture unit returns an
-// address in the bitmap and the bits to set there, which an atomic operation
-// does.
+// Lowers samples that request feedback. If a driver loads only parts of a
+// texture, it needs to know which parts shaders sample. So a shader sets bits
+// for the sampled parts in a bitmap in memory. The texture unit computes which
+// bits, in eight steps, each of which is a separate texture instruction with
+// the index of the step:
 //
+//   sample with feedback   =>   for each N from 0 to 7:
+//                                 address, bits = sample with feedback, step N
+//                                 if (bits)
+//                                   atomic_or(address, bits)
+//
+// No ordinary sample remains: the result of the call, which has no texels,
+// becomes undefined.
+//
+
 //===----------------------------------------------------------------------===//
 
 #include "IR/AddressSpaces.h"

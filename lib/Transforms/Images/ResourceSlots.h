@@ -1,11 +1,19 @@
 //===- ResourceSlots.h - Assign slots to images and samplers ----*- C++ -*-===//
 //
-// The hardware has separate tables for samplers, for textures, which are only
-// read, for images that are written, and for buffers from which waves copy
-// constants. On chips with bindless resources, these are consecutive parts of a
-// single table, in this order. Arguments get their slots in order, followed by
-// the constant samplers of the source.
+// Images, samplers and some buffers are accessed by the index of their
+// descriptor in a table, their slot. This class assigns the slots of a kernel.
+// The hardware has separate tables for
+// - samplers,
+// - textures: images that are only read, and buffers that are read through the
+//   texture cache,
+// - images that are written,
+// - constant buffers, from which a kernel loads data to constant registers.
 //
+// On chips with bindless resources, these are consecutive parts of a single
+// table, in this order. In each table, arguments get their slots in order,
+// followed by samplers that are constants in the source.
+//
+
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_IMAGES_RESOURCESLOTS_H
@@ -26,7 +34,8 @@ namespace KGPU {
 /// The argument or constant that \p V refers to, without casts.
 const Value *findResource(const Value *V);
 
-/// Whether \p Call queries the slot of a sampler.
+/// Whether \p Call returns the slot of a sampler. Kernels need it to enqueue
+/// blocks on the device.
 bool isSamplerQuery(const CallInst &Call);
 
 /// Assigns slots to the resources of a kernel.
@@ -39,8 +48,10 @@ public:
   // return none.
   Optional<unsigned> getImageSlot(const Value *Operand) const;
   Optional<unsigned> getSamplerSlot(const Value *Operand) const;
-  /// The slot of a sampler for the runtime's commands, which refer to the
-  /// kernel that the host has launched. Null after an error.
+  /// The slot of a sampler that the kernel passes to a block which it enqueues
+  /// on the device. The runtime needs the slot that the sampler has in the
+  /// kernel that the host has launched: if \p Kernel is itself such a block,
+  /// that is one of its arguments. Returns null after an error.
   Value *getSamplerNumber(const Value *Operand) const;
   /// None if the buffer has no slot.
   Optional<unsigned> getConstantBufferSlot(const Value *Operand) const;

@@ -1,14 +1,16 @@
 //===- AdditionChains.h - Hoist the adds of long sums -----------*- C++ -*-===//
 //
-// Moves each add of a long sum up to the instruction that computes its new
-// addend, which is dead after the add. Otherwise, a block that adds up many
-// values may keep all of them in registers until its end:
+// Reduces the register pressure of blocks that add up many integers. Moves each
+// add of the sum up to the instruction that computes its new addend, which is
+// dead after the add. Otherwise, the block may keep all addends in registers
+// until its end:
 //
 //   %a = mul ...                      %a = mul ...
 //   %b = mul ...                      %s = add %sum, %a
 //   %s = add %sum, %a            =>   %b = mul ...
 //   %t = add %s, %b                   %t = add %s, %b
 //
+
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_SCALAR_ADDITIONCHAINS_H

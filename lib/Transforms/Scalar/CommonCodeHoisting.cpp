@@ -8,13 +8,15 @@
 //   if (b) { y = g * n; ... }    ->   if (a) { ... }
 //                                     if (b) { ... }
 //
-// That saves nothing if each lane executes only one of the equal instructions,
-// so those on the two sides of an `if` aren't merged. A lane that takes neither
-// branch executes the hoisted instruction in vain.
+// A lane that takes neither branch executes the hoisted instruction in vain.
+// Instructions are only merged if one of their blocks can be reached from the
+// other one. Those on the two sides of the same `if` can't: the machine code
+// pass VectorSafeCSE.cpp merges them.
 //
-// Without this, real programs run 0.5 % longer, and a matrix-vector product a
-// third.
+// Without this, real programs run 0.5 % longer, and a matrix-vector product
+// runs a third longer.
 //
+
 //===----------------------------------------------------------------------===//
 
 #include "IR/KernelQueries.h"

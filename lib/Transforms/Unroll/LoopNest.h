@@ -17,8 +17,8 @@ class LoopInfo;
 
 namespace KGPU {
 
-/// Adds the loops whose induction variables \p Expr contains. Returns false if
-/// it depends on anything else but constants.
+/// Adds the loops whose induction variables \p Expr contains to \p Found.
+/// Returns false if \p Expr also depends on other values than constants.
 bool collectInductionLoops(const SCEV *Expr,
                            SmallPtrSetImpl<const Loop *> &Found);
 
@@ -34,8 +34,8 @@ public:
   bool fits(uint64_t Max);
   /// Whether \p I depends only on induction variables.
   bool determines(const Instruction &I) const { return Known.count(&I); }
-  /// Whether any calls or loads from tables fold, which are more expensive than
-  /// all other instructions.
+  /// Whether any calls or loads from constant tables fold. Each of them is more
+  /// expensive than any other instruction that folds.
   bool foldsSlowInstrs() const { return FoldsSlowInstrs; }
 
 private:

@@ -8,6 +8,11 @@
 //   for (i = 0; i < 64; i++)
 //     w[i & 15] += w[(i + 9) & 15];       unrolled 16 times
 //
+// This finds the unroll factor; UnrollPlan.cpp passes it to LLVM's unroller.
+// Also peels the first iterations of loops that have a branch for filling the
+// buffer, such as `if (i < 16)`.
+//
+
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_UNROLL_RINGBUFFERS_H
@@ -26,8 +31,9 @@ namespace KGPU {
 unsigned getRingUnrollFactor(const Loop &L, ScalarEvolution &SE);
 
 /// Peels the first \p Iterations of \p L, which fill the buffer, if a branch in
-/// \p L has one outcome in these and the other one in all later iterations: in
-/// both copies of the loop, it is then constant.
+/// \p L has one outcome in these and the other one in all later iterations. The
+/// condition of the branch is then constant in the peeled iterations, and also
+/// in the remaining loop.
 void peelFirstRound(Loop &L, unsigned Iterations, LoopInfo &Loops,
                     ScalarEvolution &SE, DominatorTree &DT);
 

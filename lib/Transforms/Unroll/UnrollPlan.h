@@ -1,16 +1,23 @@
 //===- UnrollPlan.h - Choose unroll factors ---------------------*- C++ -*-===//
 //
-// Chooses a factor for each loop, and marks the loop with it for LLVM's
-// unroller. Pragmas, options and metadata of drivers come first. Otherwise,
-// loops are fully unrolled if that makes the indexes of private arrays constant
-// (ArrayLoops.h), or folds so much that the code remains short (LoopNest.h).
-// They are partially unrolled for ring buffers (RingBuffers.h), to hide
-// latency, or to merge loads (PartialUnrolling.h). The unroller decides about
-// the rest.
+// Chooses an unroll factor for each loop, and adds it to the loop's metadata
+// for LLVM's unroller, which runs later. The first of these that applies
+// determines the factor:
+// - a pragma, unless the unrolled loop would be so large that compiling it
+//   takes too long,
+// - options, and metadata of drivers,
+// - full unrolling, if that makes the indexes of private arrays constant
+//   (ArrayLoops.h), or folds so much that the code remains short (LoopNest.h),
+// - partial unrolling, for ring buffers (RingBuffers.h), to hide latency, or to
+//   merge loads (PartialUnrolling.h).
 //
-// Without this, real programs run about 1 % longer, and some kernels 1.5 times
-// as long.
+// LLVM's unroller decides about all other loops. This pass also removes the
+// back edges of loops with a single iteration, and peels some loops.
 //
+// Without this, real programs run about 1 % longer, and some kernels run 1.5
+// times as long.
+//
+
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_UNROLL_UNROLLPLAN_H

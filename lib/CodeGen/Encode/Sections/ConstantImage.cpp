@@ -1,4 +1,4 @@
-//===- ConstantImage.cpp - Convert constants to bytes and registers -------===//
+//===- ConstantImage.cpp - Encode initial values of constants -------------===//
 
 #include "CodeGen/Encode/Sections/ConstantImage.h"
 #include "Support/Recovery.h"

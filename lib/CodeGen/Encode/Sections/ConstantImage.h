@@ -1,8 +1,10 @@
-//===- ConstantImage.h - Convert constants to bytes and registers ---------===//
+//===- ConstantImage.h - Encode initial values of constants -----*- C++ -*-===//
 //
-// Program objects contain constants in two forms: as bytes that the runtime
-// copies into memory, and as contents of constant registers.
+// Encodes IR constants for the program object, which contains them in two
+// forms: as bytes that the runtime copies into memory, with relocations for
+// addresses of globals, and as the initial values of constant registers.
 //
+
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_ENCODE_SECTIONS_CONSTANTIMAGE_H
@@ -29,10 +31,11 @@ struct KGPURelocation {
 std::string getMemoryImage(const Constant &C, const DataLayout &DL,
                            std::vector<KGPURelocation> *Relocations = nullptr);
 
-/// Returns the contents of constant registers for \p C, padding included: its
-/// bytes in memory, as words of 32 bits. If its elements have at most 16 bits,
-/// they are in half registers, and each value has 16 bits. \p WidenHalf
-/// converts half-precision numbers to the bits of floats.
+/// Returns the initial values of the constant registers that contain \p C,
+/// padding included, one for each register. These are full registers with 32
+/// bits of \p C each, or half registers with 16 bits if its elements have at
+/// most 16 bits. With \p WidenHalf, half-precision elements are converted to
+/// single precision, for full registers.
 std::vector<uint32_t> getRegisterImage(const Constant &C, const DataLayout &DL,
                                        bool WidenHalf = false);
 

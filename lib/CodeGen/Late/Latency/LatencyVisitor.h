@@ -17,7 +17,8 @@
 namespace llvm {
 namespace KGPU {
 
-/// A wait before \p Use, or after it.
+/// The cycles and sync flags to wait for before \c Use is executed, or with \c
+/// IsAfter directly after it.
 struct LatencyHandlerFullDep {
   MachineInstr *Use;
   bool IsAfter;
@@ -27,12 +28,14 @@ struct LatencyHandlerFullDep {
 /// Visits the instructions of a block in their order, and updates the state.
 class LatencyVisitor {
 public:
-  /// \p IsKnown: the callers of the function know its timing.
+  /// \p IsKnown: callers of the function are compiled later, and use the record
+  /// of its first accesses (getFirstAccesses()) to wait no longer than needed.
+  /// Otherwise, the function and its callers assume the longest ALU latency.
   LatencyVisitor(const MachineFunction &MF, LatencyHandlerState &State,
                  CallTimings &Calls, bool IsKnown);
 
-  /// Returns the waits in \p MBB, in the order of its instructions. The state
-  /// has to be that at its start.
+  /// Returns the waits in \p MBB, in the order of its instructions. Before, \c
+  /// State has to be the state at the start of \p MBB.
   std::vector<LatencyHandlerFullDep> visitBlock(MachineBasicBlock &MBB,
                                                 bool IsInPreamble);
 
@@ -55,12 +58,13 @@ private:
   LatencyHandlerState &State;
   CallTimings &Calls;
   const bool IsKnown;
-  /// The instructions of each visited block, by number.
+  /// The instructions of each visited block, by block number.
   std::vector<std::vector<LatencyInstr>> Instrs;
   std::vector<LatencyHandlerFullDep> Deps;
   SmallVector<LatencyAccess, 8> FirstAccesses;
-  /// The cycles since the start of the function, if its callers know its
-  /// timing. Outside of the entry block at least CallBoundaryCycles.
+  /// The cycles since the start of the function, while that is less than
+  /// CallBoundaryCycles: only accesses in these first cycles of the entry block
+  /// matter to callers.
   unsigned Age = 0;
 };
 

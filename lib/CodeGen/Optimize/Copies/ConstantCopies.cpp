@@ -1,14 +1,16 @@
 //===- ConstantCopies.cpp - Propagate constant registers into their uses --===//
 //
-// Selection copies constant registers to general ones. This pass lets the users
-// read the constant register instead, if their encoding allows that:
+// Selection copies constant registers to general ones. This pass makes the
+// users read the constant register instead, if their encoding allows that.
+// $xc28_0 is the constant register c28.x:
 //
-//     %1 = COPY $xc28_0
-//     %2 = IADDri %1, 1     =>   %2 = IADDri $xc28_0, 1
+//      %1 = COPY $xc28_0
+//      %2 = IADDri %1, 1     =>   %2 = IADDri $xc28_0, 1
 //
-// A use in another block that needs a general register gets a copy in its own
-// block, which shortens the live range.
+// If a user in another block needs a general register, the copy is repeated in
+// its block, which shortens the live range.
 //
+
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/Folds.h"

@@ -1,18 +1,26 @@
 //===- LocalOperands.cpp - Local memory as operands of arithmetic ---------===//
 //
-// Arithmetic can read an element of local memory that is the same for all lanes
-// (a broadcast). The address register contains the index of the element, or of
-// an element up to 255 before it:
+// Folds loads from local memory into arithmetic, which can read an element of
+// local memory that is the same for all lanes (a broadcast). The address
+// register a0 contains the index of the element, or of an element up to 255
+// before it:
 //
-//     ldl r1.x, l[r0.x]            mova a0, hr0.x
-//     add.s r2.x, r1.x, r3.x   =>  add.s r2.x, l[a0.x], r3.x
+//   r0.x: address in bytes               hr0.x: r0.x / 4
+//   ldl r1.x, l[r0.x]               =>   mova a0, hr0.x
+//   add.s r2.x, r1.x, r3.x               add.s r2.x, l[a0.x], r3.x
 //
-// Otherwise, a move can load the element in the same way. Writing the address
-// register takes more issue slots than a load, so that only loads are folded
-// which programs request: by an attribute of the variable, or by
-// enable-lm-broadcast for all. The build fails if no load of a variable with
-// the attribute can be folded.
+// If a user can't have such an operand, a move replaces the load and reads the
+// element in the same way.
 //
+// Writing the address register takes more issue slots than a load. So the pass
+// only folds loads if the program requests that, by an attribute of the
+// variable, or for all variables by the option enable-lm-broadcast. Compiling a
+// program fails if it has a variable with the attribute, and no load of the
+// variable can be folded. The kernel must not have pointers to local memory as
+// arguments, more than 512 work-items in a group, or more than 16 KB of local
+// memory.
+//
+
 //===----------------------------------------------------------------------===//
 
 #include "Chip/TargetFeatures.h"

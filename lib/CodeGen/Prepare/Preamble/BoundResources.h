@@ -1,16 +1,20 @@
 //===- BoundResources.h - Find buffers that are always bound ----*- C++ -*-===//
 //
-// The driver may leave a buffer unbound if the shader only reads it under a
-// condition. Loads of such a buffer must not be hoisted above the condition, in
-// particular not to the preamble. A buffer that the shader reads on every path
-// has to be bound.
+// Finds buffers that can be read when the shader starts, so that their loads
+// can be hoisted, in particular to the preamble. The driver may leave a buffer
+// unbound if the shader only reads it under a condition: its loads must stay
+// below that condition. But if the shader reads a buffer on every path, the
+// driver must have bound it.
 //
-// If the buffer is accessed by a descriptor, all of it can then be read, since
-// the hardware checks offsets against the size in the descriptor. For a plain
-// address, that is only known of the bytes from the first to the last one that
-// are read on every path. Reads of other bytes may depend on a bounds check in
-// the shader.
+// If such a buffer is accessed by a descriptor, all of it can be read, since
+// the hardware checks offsets against the size in the descriptor. If it is
+// accessed by a plain address, only the bytes from the first to the last one
+// that the shader reads on every path are known to exist. If the address is
+// known to be the start of the buffer, so are all bytes before them, and the
+// rest of the last 16 bytes. Reads of other bytes may depend on a bounds check
+// in the shader.
 //
+
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_PREPARE_PREAMBLE_BOUNDRESOURCES_H

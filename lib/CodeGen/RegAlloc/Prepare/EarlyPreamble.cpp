@@ -1,10 +1,14 @@
 //===- EarlyPreamble.cpp - Check whether the preamble can run early -------===//
 //
-// A chip can run the preamble on its scalar unit before the first wave starts.
-// That unit supports moves, accesses of constants, and arithmetic, but no
-// multiply-adds and few other operations with three sources. If the preamble
-// contains anything else, a wave has to run it.
+// Checks whether the hardware can run the preamble early: on the scalar unit,
+// before the first wave starts. That unit supports moves, loads and stores of
+// constants, and arithmetic, except multiply-adds, sums of absolute differences
+// and floating-point selects. If the preamble contains anything else, or
+// belongs to another function than the first one, a wave has to run it.
 //
+// Only runs if early preambles are enabled.
+//
+
 //===----------------------------------------------------------------------===//
 
 #include "Chip/TargetFeatures.h"

@@ -1,13 +1,15 @@
 //===- LocalMemorySpiller.cpp - Move spill slots to local memory ----------===//
 //
 // Moves spill slots from private to local memory, which has a lower latency,
-// and which compute shaders mostly don't use completely. All slots have to fit,
-// once for each work-item of a group. That needs a known work-group size with
-// one or two dimensions, and a module without other functions.
+// and which compute shaders mostly don't use completely. Either all slots move
+// or none: local memory needs space for the slots of each work-item of a group.
+// So the work-group size has to be known, with one or two dimensions, and the
+// function has to be the only one in the module.
 //
-// Has to run after register allocation, which inserts the spills, and before
-// the frame is laid out. All uses of stack slots have to be loads and stores.
+// Runs after register allocation, which inserts the spills, and before the
+// frame is laid out. All uses of stack slots have to be loads and stores.
 //
+
 //===----------------------------------------------------------------------===//
 
 #include "Chip/KernelLimits.h"

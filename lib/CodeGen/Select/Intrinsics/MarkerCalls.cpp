@@ -1,10 +1,15 @@
 //===- MarkerCalls.cpp - Select markers and debug values ------------------===//
 //
-// Selects calls that compute nothing: markers for later passes, such as the
-// bounds of unrolled code and the address of the profile counters, and the
-// values of variables for debuggers. Also reports calls of intrinsics that
-// aren't supported.
+// Selects calls that mostly become no machine code:
+// - markers for later passes: where unrolled code begins and ends, and which
+//   registers contain the address of the profile counters,
+// - the values of variables for debuggers (DBG_VALUE),
+// - the sub-group size, a pseudo instruction that later becomes a constant,
+// - requests to clear all registers, or to write them to memory for debugging.
 //
+// Also reports an error for calls of intrinsics that aren't supported.
+//
+
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"

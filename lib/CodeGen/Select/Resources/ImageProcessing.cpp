@@ -1,9 +1,18 @@
 //===- ImageProcessing.cpp - Select image filters and block matching ------===//
 //
-// These operations read an image through a sampler and mostly a second image,
-// which has weights or the block to search for. Chips since the Mk5 have a
-// single instruction for all of them if resources are bindless.
+// Selects the texture unit's operations for image processing:
+// - filters: weighted sums and convolutions, whose weights are in a second
+//   image, and averages of a box,
+// - block matching, which compares a block of one image with a second image, by
+//   absolute or squared differences,
+// - products of matrices.
 //
+// There is an opcode for each operation. Chips since the Mk5 have a common
+// opcode, IMG_BINDLESS, which has the operation as an operand, for images that
+// are accessed by bindless descriptors. Coordinates are converted to float, and
+// results from float to the type of the call.
+//
+
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Select/Resources/ResourceOperands.h"
