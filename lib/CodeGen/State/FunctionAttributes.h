@@ -13,7 +13,6 @@
 // no other one, and the depth of calls. Attributes of functions that aren't in
 // the table are ignored.
 //
-
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_STATE_FUNCTIONATTRIBUTES_H

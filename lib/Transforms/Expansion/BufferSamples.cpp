@@ -12,7 +12,6 @@
 // each row if the index is constant. If it isn't constant, a branch selects
 // between these at run time.
 //
-
 //===----------------------------------------------------------------------===//
 
 #include "IR/Intrinsics/IntrinsicOperands.h"

@@ -14,7 +14,6 @@
 // No ordinary sample remains: the result of the call, which has no texels,
 // becomes undefined.
 //
-
 //===----------------------------------------------------------------------===//
 
 #include "IR/AddressSpaces.h"

@@ -13,7 +13,6 @@
 // table, in this order. In each table, arguments get their slots in order,
 // followed by samplers that are constants in the source.
 //
-
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_IMAGES_RESOURCESLOTS_H

@@ -10,7 +10,6 @@
 //   %s = add %sum, %a            =>   %b = mul ...
 //   %t = add %s, %b                   %t = add %s, %b
 //
-
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_SCALAR_ADDITIONCHAINS_H

@@ -16,7 +16,6 @@
 // Without this, real programs run 0.5 % longer, and a matrix-vector product
 // runs a third longer.
 //
-
 //===----------------------------------------------------------------------===//
 
 #include "IR/KernelQueries.h"

@@ -12,7 +12,6 @@
 // Also peels the first iterations of loops that have a branch for filling the
 // buffer, such as `if (i < 16)`.
 //
-
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_UNROLL_RINGBUFFERS_H

@@ -17,7 +17,6 @@
 // Without this, real programs run about 1 % longer, and some kernels run 1.5
 // times as long.
 //
-
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_UNROLL_UNROLLPLAN_H

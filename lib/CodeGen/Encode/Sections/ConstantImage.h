@@ -4,7 +4,6 @@
 // forms: as bytes that the runtime copies into memory, with relocations for
 // addresses of globals, and as the initial values of constant registers.
 //
-
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_ENCODE_SECTIONS_CONSTANTIMAGE_H

@@ -10,7 +10,6 @@
 // If a user in another block needs a general register, the copy is repeated in
 // its block, which shortens the live range.
 //
-
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/Folds.h"

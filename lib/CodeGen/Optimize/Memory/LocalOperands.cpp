@@ -20,7 +20,6 @@
 // arguments, more than 512 work-items in a group, or more than 16 KB of local
 // memory.
 //
-
 //===----------------------------------------------------------------------===//
 
 #include "Chip/TargetFeatures.h"

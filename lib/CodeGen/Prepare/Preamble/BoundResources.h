@@ -14,7 +14,6 @@
 // rest of the last 16 bytes. Reads of other bytes may depend on a bounds check
 // in the shader.
 //
-
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_PREPARE_PREAMBLE_BOUNDRESOURCES_H

@@ -8,7 +8,6 @@
 //
 // Only runs if early preambles are enabled.
 //
-
 //===----------------------------------------------------------------------===//
 
 #include "Chip/TargetFeatures.h"

@@ -9,7 +9,6 @@
 // Runs after register allocation, which inserts the spills, and before the
 // frame is laid out. All uses of stack slots have to be loads and stores.
 //
-
 //===----------------------------------------------------------------------===//
 
 #include "Chip/KernelLimits.h"

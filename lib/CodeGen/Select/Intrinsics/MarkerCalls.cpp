@@ -9,7 +9,6 @@
 //
 // Also reports an error for calls of intrinsics that aren't supported.
 //
-
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Select/Intrinsics/Handlers.h"

@@ -12,7 +12,6 @@
 // are accessed by bindless descriptors. Coordinates are converted to float, and
 // results from float to the type of the call.
 //
-
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Select/Resources/ResourceOperands.h"
