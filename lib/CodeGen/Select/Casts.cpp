@@ -1,9 +1,13 @@
 //===- Casts.cpp - Select casts between arithmetic types ------------------===//
 //
-// One conversion instruction, CVT, covers most pairs of types. The register of
-// an 8-bit value has undefined upper bits, so that bytes are extended before
-// they are used as a wider type. Some casts are folded into the instruction
-// that defines their operand.
+// Selects extensions, truncations and conversions of integers and
+// floating-point numbers. One conversion instruction, CVT, covers most pairs of
+// types. The register of an 8-bit value has undefined upper bits, so that bytes
+// are extended before they are used as a wider type.
+//
+// Some casts are folded into the instruction that defines their operand: the
+// extension of an i1 into its comparison, and in shaders conversions between
+// half and single precision.
 //
 //===----------------------------------------------------------------------===//
 

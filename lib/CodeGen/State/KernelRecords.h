@@ -1,7 +1,9 @@
 //===- KernelRecords.h - Kernel attributes and parameters -------*- C++ -*-===//
 //
-// Attributes and parameters of each function, for the program object. They come
-// from the program's metadata. Instruction selection records them when it
+// Records the attributes and parameters of each function, for the program
+// object and later passes: the required work-group size, hints, the size of
+// local memory, and the registers, stack offset or slot of each parameter. Most
+// come from the program's metadata. Instruction selection records them when it
 // lowers the function's arguments.
 //
 //===----------------------------------------------------------------------===//

@@ -1,10 +1,13 @@
 //===- ModifierWord.h - Modifiers of machine instructions -------*- C++ -*-===//
 //
-// The last explicit operand of nearly every instruction is a 64-bit immediate
-// with its modifiers. Selection creates it, late passes add waits, repeat
-// counts and join points, and the encoder converts it to bits of the
-// instruction word. Two passes may use a bit that has no name here to
-// communicate: don't use such bits for anything else.
+// Names the bits of the modifier word, a 64-bit immediate that is the last
+// explicit operand of nearly every machine instruction. It contains the write
+// mask, negations of sources, rounding, repeat count, waits and the like.
+// Selection creates it, late passes add waits, repeat counts and join points,
+// and the encoder converts it to bits of the instruction word.
+//
+// Two passes may use a bit that has no name here to communicate: don't use such
+// bits for anything else.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,9 @@
 //===- BufferRanges.h - Candidate ranges of constant buffers ----*- C++ -*-===//
 //
 // Finds the rows of constant buffers that a shader reads, as candidates for
-// preloading to constant registers: those with a constant index, and those
-// between the limits that a load specifies.
+// preloading to constant registers (BufferPreload.cpp). A load is a candidate
+// if its row has a constant index, or if the load specifies limits for a
+// variable one.
 //
 //===----------------------------------------------------------------------===//
 

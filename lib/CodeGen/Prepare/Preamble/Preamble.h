@@ -15,8 +15,8 @@
 // hoisted, too. Calls that fill constant registers from memory are always
 // hoisted, since only a preamble can write these registers.
 //
-// Without this, real programs run 1 % longer, with 64-bit pointers 5 %, and
-// single kernels 50 %.
+// Without this, real programs run 1 % longer, or 5 % with 64-bit pointers, and
+// some kernels run 50 % longer.
 //
 //===----------------------------------------------------------------------===//
 

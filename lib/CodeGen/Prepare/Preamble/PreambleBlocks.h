@@ -35,7 +35,8 @@ namespace KGPU {
 /// Instructions that one lane executes.
 struct PreambleWork {
   SetVector<Instruction *> All; ///< Operands precede their users.
-  /// Those that the body uses: it reads them from constant registers.
+  /// The instructions whose results the body uses: it reads them from constant
+  /// registers.
   SmallPtrSet<Instruction *, 16> Results;
 };
 

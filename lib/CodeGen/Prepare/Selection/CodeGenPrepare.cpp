@@ -10,7 +10,8 @@
 // Then it rewrites the arithmetic of each block: see PreStepCompares.cpp,
 // CounterCoalescing.cpp, AddReassociation.cpp and BalancedChains.cpp.
 //
-// Without this, real programs run 2 to 3 % longer, and prefix sums 60 %.
+// Without this, real programs run 2 to 3 % longer, and prefix sums run 60 %
+// longer.
 //
 //===----------------------------------------------------------------------===//
 

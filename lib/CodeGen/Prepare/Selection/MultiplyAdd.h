@@ -1,7 +1,14 @@
 //===- MultiplyAdd.h - Fuse multiplications and additions -------*- C++ -*-===//
 //
-// The GPU's multiply-add costs as much as an addition. It rounds after each
-// step, so results don't change, and programs needn't allow contraction.
+// Fuses floating-point multiplications and additions. The GPU's multiply-add
+// costs as much as an addition. It rounds after each step, so results don't
+// change, and programs needn't allow contraction:
+//
+//   x * y + z    =>    llvm.kgpu.mad(x, y, z)
+//   z - x * y    =>    llvm.kgpu.mad(-x, y, z)
+//
+// If a program allows reassociation, sums of several products are reordered, so
+// that each product is fused with an addition.
 //
 // Each function returns the replacement of \p I, or null. \p I itself remains,
 // for the caller to erase. \p B inserts before \p I, with its fast-math flags.

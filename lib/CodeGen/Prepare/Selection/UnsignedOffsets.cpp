@@ -5,8 +5,8 @@
 // offsets are valid, too. With 64-bit pointers, unsigned offsets are cheaper
 // (IndexedAccesses.cpp).
 //
-// Without this, real programs with 64-bit pointers run 0.5 % longer, and
-// single kernels 25 %.
+// Without this, real programs with 64-bit pointers run 0.5 % longer, and some
+// kernels run 25 % longer.
 //
 //===----------------------------------------------------------------------===//
 

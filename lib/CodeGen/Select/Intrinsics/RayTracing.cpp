@@ -1,8 +1,11 @@
 //===- RayTracing.cpp - Select ray-tracing intrinsics ---------------------===//
 //
-// The tree-traversal unit has its stack in general registers, which are the
-// same in the whole function. Moves copy operands to these registers, and
-// results from them. TreeStack.cpp removes most of the moves.
+// Selects the intrinsics for ray tracing: the intersection of a ray with a node
+// of a tree in global memory, and steps of the tree-traversal unit.
+//
+// That unit has its stack in general registers, which are the same in the whole
+// function. Moves copy the operands of a step to these registers, and results
+// from them. TreeStack.cpp removes most of the moves.
 //
 //===----------------------------------------------------------------------===//
 

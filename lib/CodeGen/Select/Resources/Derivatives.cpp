@@ -1,8 +1,10 @@
 //===- Derivatives.cpp - Select derivatives between pixels ----------------===//
 //
-// The derivative of a value is its difference between adjacent pixels. Pixels
-// are executed in quads, two by two, so that the texture unit can subtract the
-// values of adjacent lanes, for up to three components at once.
+// Selects the derivatives of a value by x and y: its differences between
+// adjacent pixels. Pixels are executed in quads, two by two, so that the
+// texture unit can subtract the values of adjacent lanes, for up to three
+// components at once. The result has 32 bits, and is converted for
+// half-precision values.
 //
 //===----------------------------------------------------------------------===//
 

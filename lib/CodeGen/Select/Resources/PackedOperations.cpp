@@ -1,7 +1,9 @@
 //===- PackedOperations.cpp - Select operations on packed halves ----------===//
 //
-// The intersection of a ray with boxes and the convolution of 2 x 2 texels have
-// 16-bit operands, two in each register.
+// Selects two operations of the texture unit whose operands are 16-bit values,
+// two in each full register: the intersection of a ray with boxes, which only
+// the Mk4 has, and the convolution of 2 x 2 texels. The arguments of the
+// intrinsics are in separate registers, so this packs them by shifts and ORs.
 //
 //===----------------------------------------------------------------------===//
 

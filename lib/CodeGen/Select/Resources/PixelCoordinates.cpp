@@ -1,8 +1,16 @@
 //===- PixelCoordinates.cpp - Select barycentric coordinates --------------===//
 //
-// To interpolate an input beside the centre of a pixel, a shader needs the
-// derivatives of the barycentric coordinates. In perspective, the coordinates
-// are only linear if they are divided by w.
+// Selects the computation of barycentric coordinates beside the centre of a
+// pixel, for shaders that interpolate an input there. The coordinates are
+// linear functions of x and y, so the coordinate at an offset is
+//
+//   i(centre) + di/dx * offset.x + di/dy * offset.y
+//
+// One intrinsic computes the derivatives, another one this sum. In perspective,
+// the coordinates are only linear if they are divided by w, and the result is
+// multiplied by w.
+//
+// Also selects the query `rgetpos`.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,10 +1,11 @@
 //===- KGPUInstrInfoBase.h - Map machine to hardware operands ---*- C++ -*-===//
 //
-// A hardware operand ("ISA operand") consists of several consecutive operands
-// of the machine instruction: those of a vector are its registers, those of an
-// address its base, index and offset. Destinations precede sources. After them,
-// machine operands are attributes of the instruction, and the last explicit one
-// is its modifier word.
+// Finds the operands of the hardware's instruction in a machine instruction. A
+// hardware operand ("ISA operand") consists of several consecutive machine
+// operands: a vector of its registers, an address of its base, index and
+// offset. Destinations precede sources. After them, machine operands are
+// attributes of the instruction, and the last explicit one is its modifier
+// word.
 //
 //===----------------------------------------------------------------------===//
 

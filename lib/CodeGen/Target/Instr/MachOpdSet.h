@@ -1,11 +1,13 @@
 //===- MachOpdSet.h - Decoded hardware operand ------------------*- C++ -*-===//
 //
-// A hardware operand is a list of registers or immediates, a memory reference,
-// a basic block or a global address.
+// The decoded form of an operand of the hardware's instruction, which may
+// consist of several operands of the machine instruction (KGPUInstrInfoBase.h):
+// a list of registers or immediates, a memory reference, a basic block or a
+// global address.
 //
 // An instruction with a repeat count accesses its operand once per repetition.
-// The set then has an element for each, although there is only one machine
-// operand.
+// The set then has an element for each repetition, although there is only one
+// machine operand.
 //
 //===----------------------------------------------------------------------===//
 

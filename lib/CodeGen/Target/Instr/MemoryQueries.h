@@ -126,7 +126,7 @@ struct KGPUMemoryQueries {
   }
 
   /// Whether \p K is a fence of global memory, or a full generic one. Excludes
-  /// those whose scope is the GPU (FENCE...gpu), and generic ones for only
+  /// fences whose scope is the GPU (FENCE...gpu), and generic fences for only
   /// reads or writes.
   static bool isGlobalFence(InstrKind K) {
     return K.is(KGPU::FENCE, KGPU::FENCEg, KGPU::FENCEgr, KGPU::FENCEgw);

@@ -17,7 +17,7 @@ namespace llvm {
 class MachineRegisterInfo;
 class TargetRegisterClass;
 
-/// Data types of instructions. Those with even values are in half registers.
+/// Data types of instructions. Types with even values are in half registers.
 enum KGPU_DATA_TYPE : uint8_t {
   KGPU_DT_F16,
   KGPU_DT_F32,

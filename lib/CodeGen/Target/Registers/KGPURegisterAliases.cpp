@@ -1,7 +1,10 @@
 //===- KGPURegisterAliases.cpp - Aliases of full and half registers -------===//
 //
-// Component i of the full registers shares its storage with components 2i and
-// 2i + 1 of the half registers, as far as these exist.
+// Implements the queries of KGPURegisterInfo for registers that share their
+// storage: component i of the full registers has components 2i and 2i + 1 of
+// the half registers as its halves. Uniform registers always do. General
+// registers only do in the mode "single pool", and only up to r23: there are no
+// more half registers.
 //
 //===----------------------------------------------------------------------===//
 

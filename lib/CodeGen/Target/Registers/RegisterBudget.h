@@ -5,6 +5,9 @@
 // compile option `RegisterFootprint` and on the required work-group size: all
 // waves of a work-group with barriers have to be resident.
 //
+// Also decides whether half and full registers share their storage (single
+// pool).
+//
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_CODEGEN_TARGET_REGISTERS_REGISTERBUDGET_H

@@ -1,7 +1,9 @@
 //===- ALUInstrInfo.h - ALU instructions with 2 and 3 sources ---*- C++ -*-===//
 //
-// Queries for the instruction classes ALU2 and ALU3: arithmetic with two and
-// three sources.
+// Queries for the instruction classes ALU2 and ALU3, arithmetic with two and
+// three sources: the type and width of the sources, kinds of instructions such
+// as comparisons and multiply-adds, and which sources can be swapped or can use
+// relative addressing.
 //
 //===----------------------------------------------------------------------===//
 

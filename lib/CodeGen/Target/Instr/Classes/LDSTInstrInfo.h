@@ -1,5 +1,10 @@
 //===- LDSTInstrInfo.h - Loads, stores, atomics and images ------*- C++ -*-===//
 //
+// Queries for the instruction class LDST: loads, stores and atomic operations
+// on memory, buffers and images, and other instructions of the memory unit,
+// such as shuffles. They identify kinds of instructions and find their
+// operands.
+//
 // The last operands of these instructions are the number of components that are
 // loaded or stored, in bindless accesses the base and the mode of the resource,
 // and the modifier word.

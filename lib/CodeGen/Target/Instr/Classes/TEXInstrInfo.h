@@ -1,5 +1,9 @@
 //===- TEXInstrInfo.h - Texture, gradient and image instructions ----------===//
 //
+// Queries for the instruction class TEX: samples, gathers, gradients and other
+// instructions of the texture unit. They identify kinds of instructions, and
+// read or change the operands for texture and sampler.
+//
 // The last operands of these instructions are, from the end:
 //   the modifier word, which begins with the mask of written components;
 //   a predicate, in predicated instructions;
@@ -24,7 +28,7 @@ namespace llvm {
 /// How source 2 identifies texture and sampler: by the slots to which the
 /// runtime binds them, or in bindless modes relative to one or two bases. The
 /// second base is in the address register A1. In UNIFORM modes all lanes use
-/// the same ones.
+/// the same texture and sampler.
 enum ISA_TEX_SRC2_MODE : uint8_t {
   ISA_TEX_SRC2_MODE_SLOT_UNIFORM = 0, ///< also immediates
   ISA_TEX_SRC2_MODE_BINDLESS_2BASE_UNIFORM = 1,
