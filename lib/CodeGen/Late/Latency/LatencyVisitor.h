@@ -62,9 +62,9 @@ private:
   std::vector<std::vector<LatencyInstr>> Instrs;
   std::vector<LatencyHandlerFullDep> Deps;
   SmallVector<LatencyAccess, 8> FirstAccesses;
-  /// The cycles since the start of the function, while that is less than
-  /// CallBoundaryCycles: only accesses in these first cycles of the entry block
-  /// matter to callers.
+  /// The cycles since the start of the function. At least CallBoundaryCycles in
+  /// all blocks but the entry, and if callers don't use the timing of the
+  /// function: accesses are only recorded for callers while this is less.
   unsigned Age = 0;
 };
 
