@@ -1,15 +1,15 @@
-"""Reading assembly.txt: its lines, and the fields that a row pins."""
+"""Parses assembly.txt: its lines, and the conditions of a row on the fields of an instruction word."""
 import re
 
 import rows
 
 GENERATIONS = {"Mk4": 3, "Mk5": 4, "Mk6": 5}
-# These classes keep the top bit of the opcode apart.
+# In these classes, the highest bit of the opcode is a separate field.
 HIGH_OPCODE_BIT = ("CInstrIsaFLOW", "CInstrIsaALU3")
 
 
 def generations(text):
-    """The first and the last one of "Mk5", "Mk4-Mk5" or nothing, which means all."""
+    """The first and the last generation of "Mk5" or "Mk4-Mk5"; all of them for an empty text."""
     first, _, last = text.partition("-")
     return GENERATIONS.get(first, 3), GENERATIONS.get(last or first, 5)
 
@@ -27,7 +27,7 @@ def conditions(opcode, fields, record):
 
 
 def lines(path):
-    """(kind, groups) of each line: a definition, the header of a class, or the cells of a row."""
+    """Yields (kind, groups) for each line: a definition, the header of a class, or the columns of a row."""
     for line in rows.lines(path):
         if definition := re.match(r"\$(\w+) = (.*)", line):
             yield "definition", definition.groups()

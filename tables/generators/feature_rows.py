@@ -1,4 +1,4 @@
-"""Reading features.txt, which explains its notation in its first lines."""
+"""Parses features.txt. The head of that file explains the notation."""
 import re
 from rows import once, rows
 
@@ -13,8 +13,8 @@ def split_class(name):
 
 
 class Features:
-    """facts: for each kind its rows as (number, name, generation -> sign or values, meaning); late: generation -> number of
-    its first late class"""
+    """facts: kind -> rows as (number, name, generation -> character or values, meaning); late: generation -> number of its
+    first late class"""
 
     def __init__(self, path):
         self.late, self.facts = {}, {kind: [] for kind in SIZES}
@@ -32,7 +32,7 @@ class Features:
                 cells = [list(map(int, cell.split("/"))) for cell in cells]
             else:
                 (cells,) = cells
-                assert set(cells) <= set("+-el"), f"{cells} are no signs of generations"
+                assert set(cells) <= set("+-el"), f"'{cells}' should be one of + - e l for each generation"
             assert len(cells) == len(self.late), f"there are {len(self.late)} generations, not {len(cells)}"
             assert int(number) < SIZES[kind], f"the record ends with number {SIZES[kind] - 1}"
             once(taken, row[0])

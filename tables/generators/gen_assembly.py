@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
-"""assembly.txt -> AssemblyText.inc: the texts as pieces, and the words that they belong to.
+"""assembly.txt -> AssemblyText.inc: the texts, compiled to pieces, and the instruction words that they match.
 
-What a line "$name = text" defines is written once for each class that uses it."""
+The text of a line "$name = text" is compiled once for each class that uses it."""
 import re
 import sys
 
@@ -13,7 +13,7 @@ definitions, names = [], {}
 
 
 def refer(text):
-    """Names as the numbers of what they mean here: later lines may define them anew."""
+    """Replaces names with the index of their current definition, since later lines can redefine them."""
     return re.sub(r"\$(\w+|\(\w+\))", lambda match: f"${names[match[1].strip('()')]};", text)
 
 
@@ -41,7 +41,7 @@ def value(record, text):
 
 
 def width(record, text):
-    """The lowest bits of up to two fields, one of which may be a number."""
+    """The initialiser of a Width: the XOR of up to two fields, of which the first may be a constant."""
     first, _, second = text.partition("^")
     full = "true" if first == "1" else "false"
     return f"{{{full}, {field(record, '' if first.isdigit() else first)}, {field(record, second)}}}"

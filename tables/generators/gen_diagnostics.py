@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""diagnostics.txt -> AssemblerDiagnostics.inc: the codes, and a constant for each text that knows its code."""
+"""diagnostics.txt -> AssemblerDiagnostics.inc: the codes, and a constant for each text, with its code."""
 import json
 import re
 import sys

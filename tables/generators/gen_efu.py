@@ -10,7 +10,7 @@ for line in lines(source):
     if words[0].islower():
         current = tables.setdefault(words[0], [])
     else:
-        assert not current or len(words) == len(current[0]), "the function's first row has more words, or less"
+        assert not current or len(words) == len(current[0]), "the first row of the function has a different number of columns"
         current.append(words)
 
 with open(out, "w") as f:

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""families.txt opcodes.txt -> the names of the families, and their members."""
+"""families.txt opcodes.txt -> KGPUFamilies.inc: the names of the sets and maps of opcodes, and their members."""
 import re
 import sys
 from instruction_rows import read_instructions
@@ -13,9 +13,9 @@ for kind, family, count, pattern, *replacement in rows(families):
     if kind == "map":
         members = [(name, re.sub(pattern, replacement[0], name)) for name in members]
         missing = [name for _, name in members if name not in names]
-        assert not missing, f"{family} leads to {missing}"
+        assert not missing, f"{family} maps to unknown opcodes: {missing}"
     assert len(members) == int(count), f"{family} has {len(members)} members, not {count}"
-    assert not set(members) & set(found[kind].setdefault(family, [])), f"some of these are in {family} already"
+    assert not set(members) & set(found[kind].setdefault(family, [])), f"some members are already in {family}"
     found[kind][family] += members
 
 

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""features.txt -> the identifiers of what chips can do. Nothing in it depends on which chips there are."""
+"""features.txt -> FeatureNames.inc: the enumerators of features, values and workarounds. It doesn't depend on chips.txt."""
 import sys
 from feature_rows import Features
 

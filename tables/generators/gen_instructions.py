@@ -1,16 +1,16 @@
 #!/usr/bin/env python3
-"""opcodes.txt -> TableGen records of the instructions."""
+"""opcodes.txt -> KGPUInstructions.td: the TableGen records of the instructions."""
 import sys
 from instruction_rows import GENERIC, layout_table, read_instructions
 
-MOST_DEFS = 255  # LLVM counts definitions in 8 bits
+MOST_DEFS = 255  # MCInstrDesc::NumDefs has 8 bits
 
-# Widths are the only thing that an operand's class fixes: constant, uniform and null registers fit everywhere.
+# Operand types only specify the width, since constant, uniform and null registers are allowed everywhere.
 OPERANDS = {"FullRC": "FullOp", "HalfRC": "HalfOp", "reg": "AnyOp", "@FullRC": "FullAddress", "@UGPRC": "FullAddress",
             "@imm": "OffsetImm", "reg|imm": "RegOrImm", "mod": "i64imm", "block": "BlockOp", "any": "UnknownOp",
             "...": "variable_ops"}
 REGISTER_CLASSES = {"PredRC", "HWRC", "UGPRC", "HUGPRC", "FullCC", "HalfCC"}
-# The destination conversion bit of a modifier word lets these write the other width.
+# Instructions of these classes can write a register of the other width, with a conversion bit in the modifier word.
 CONVERTING = {"alu2", "alu3", "efu"}
 
 

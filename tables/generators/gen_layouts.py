@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""opcodes.txt -> the layout records of the hardware operands."""
+"""opcodes.txt -> KGPULayouts.inc: the layout records, which map hardware operands to machine operands."""
 import sys
 from instruction_rows import GENERIC_LAYOUTS, layout_table, read_instructions
 

@@ -1,13 +1,13 @@
 #!/usr/bin/env python3
-"""mnemonics.txt opcodes.txt -> AsmMatches.inc: what the operands of a statement have to be for each opcode.
+"""mnemonics.txt opcodes.txt -> AsmMatches.inc: the match table of the assembly parser, with the operands of each opcode.
 
-The texts that the instruction printer writes are read backwards. Rows stand in the order in which they are tried: by
-mnemonic, number of operands, and operands."""
+It is generated from the texts of the instruction printer. Rows are sorted by mnemonic, number of operands, and operands,
+which is the order in which the parser tries them."""
 import re
 import sys
 from mnemonic_rows import ADDRESS, COMPARE, DIMENSIONS, OFFSET, TYPES, texts
 
-# Behind the words that can stand in a text. Nobody can write an address.
+# Operand kinds, numbered after the fixed words of the texts. Memory addresses can't be parsed.
 KINDS = "Half Full Hardware Predicate ConstantZero Compare Types Immediate Address RegisterOrImmediate".split()
 REGISTERS = dict(HalfRC="Half", FullRC="Full", HWRC="Hardware", PredRC="Predicate", FullCC="ConstantZero")
 PIECE = re.compile(r"[\x01\x03-\x06].|\x02..|\.?[^\s,.\[\]\x01-\x06]+|[\[\].]", re.S)
@@ -16,7 +16,7 @@ mnemonics, catalogue, out = sys.argv[1:]
 
 
 def kind(piece, instruction):
-    """What a piece of text stands for: a kind and the machine operand that it becomes, or a word of its own."""
+    """The kind of a piece of text, and the machine operand that it is parsed to; (word, None) for a fixed word."""
     command = piece[0]
     if command > "\x06":
         return piece, None
@@ -32,7 +32,7 @@ def kind(piece, instruction):
 
 statements = []
 for opcode, (instruction, text) in enumerate(texts(mnemonics, catalogue)):
-    # The only count that stands in front.
+    # NOP is the only instruction whose text begins with an operand.
     pieces = PIECE.findall(text if instruction.name != "NOP" else "nop")
     mnemonic = pieces.pop(0) if pieces and pieces[0][0] > "\x06" else ""
     statements.append((mnemonic, opcode, [kind(piece, instruction) for piece in pieces]))
@@ -43,7 +43,7 @@ matches = sorted((mnemonic, len(pieces), [numbers[name] for name, _ in pieces], 
                  for mnemonic, opcode, pieces in statements)
 pool, rows = {}, []
 for mnemonic, count, kinds, opcode, pieces in matches:
-    # Pairs of a number and the machine operand plus 1; two zeros at the end.
+    # Pairs of a kind and the index of the machine operand plus 1. Two zeros terminate the list.
     data = tuple(byte for name, operand in pieces for byte in (numbers[name], 0 if operand is None else operand + 1))
     rows.append((mnemonic, opcode, pool.setdefault(data, sum(len(other) + 2 for other in pool))))
 

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""mnemonics.txt opcodes.txt -> the assembly text of each opcode, as mnemonic_rows.py describes it."""
+"""mnemonics.txt opcodes.txt -> KGPUMnemonics.inc: the assembly text of each opcode, in the notation of mnemonic_rows.py."""
 import sys
 from mnemonic_rows import texts
 

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""modifiers.txt -> AssemblerModifiers.inc: the slots, what each kind of instruction makes of a word, and the words in order."""
+"""modifiers.txt -> AssemblerModifiers.inc: the slots, and the sorted words with their meaning for each kind of instruction."""
 import re
 import sys
 
@@ -7,7 +7,7 @@ from rows import rows
 
 
 def multiply(word):
-    """ "{a,b}x" -> ax, bx; "{0..3}" counts."""
+    """ "{a,b}x" -> ax, bx; "{0..2}" -> 0, 1, 2"""
     if not (braces := re.search(r"\{([^}]*)\}", word)):
         return [word]
     if count := re.fullmatch(r"(\d+)\.\.(\d+)", braces[1]):
@@ -34,10 +34,10 @@ for cells in rows(source):
     words = [new for word in words.split() for new in multiply(word)]
     for number, word in enumerate(words):
         word, _, given = word.partition("=")
-        assert kinds[-1] not in uses.setdefault(word, {}), f"{word} stands further up, too"
+        assert kinds[-1] not in uses.setdefault(word, {}), f"{word} is already defined"
         uses[word][kinds[-1]] = len(table), int(given or number + (len(words) == 1))
 
-# Texts with a number are found by what stands in front of it.
+# The word of a modifier with a number is the text before the number.
 with open(out, "w") as f:
     f.write("#ifdef GET_MODIFIER_ENUMS\n")
     f.write("enum class ModifierKind : uint8_t {\n  " + ", ".join(kinds) + "};\n")

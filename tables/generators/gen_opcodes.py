@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""opcodes.txt -> the opcode enumerators, apart from all other facts: most files need nothing else, so a change of a
-row does not compile them again."""
+"""opcodes.txt -> KGPUOpcodes.inc: the opcode enumerators. Most files include only these, so that they aren't recompiled
+after other changes to the table."""
 import sys
 from instruction_rows import read_instructions
 

@@ -1,14 +1,15 @@
 #!/usr/bin/env python3
-"""operations.txt, assembly.txt -> AssemblerOperations.inc: what the assembler knows of each operation.
+"""assembly.txt operations.txt -> AssemblerOperations.inc: the attributes of each operation in the assembler.
 
-The operation's texts in assembly.txt tell the bits that all of them share and the generations that have them."""
+The fixed bits of an operation are those that all of its rows in assembly.txt have in common. These also contain its
+generations."""
 import re
 import sys
 
 from assembly_rows import GENERATIONS, conditions, generations, lines
 from rows import once, rows
 
-# Values of attributes that are no numbers.
+# Attributes whose value is an enumerator of this type.
 VALUES = {"Reads": "MemoryType", "Writes": "MemoryType", "To": "MoveTarget", "DataType": "LDSTDataType"}
 
 assembly, operations, out = sys.argv[1:]
@@ -35,7 +36,7 @@ def balanced(text, brackets):
 
 
 def names(text, record, start="", pinned=(), supported=(3, 5)):
-    """(name, pinned fields, generations) of all operations that a row's text can begin with."""
+    """Yields (name, fixed fields, generations) for all operations that the text of a row can begin with."""
     if not any(name.startswith(start) and name != start for name in functions):
         text = ""
     if text.startswith("{"):
@@ -43,7 +44,7 @@ def names(text, record, start="", pinned=(), supported=(3, 5)):
         field, _, words = text[1:end - 1].partition(":")
         if words and field[0].isupper():
             for number, word in enumerate(words.split(",")):
-                # Flags in front of the mnemonic are no part of it.
+                # Flags before the mnemonic aren't part of the name.
                 word = "" if word.startswith("(") else word
                 pin = ((len(start), field, number),) if word and number else ()
                 yield from names(text[end:], record, start + word, pinned + pin, supported)
@@ -117,7 +118,7 @@ for name in functions:
 
 
 def base(name):
-    """The word with all that the operation pins."""
+    """An expression for the instruction word with the fixed fields of an operation."""
     def put(record, field, value):
         places = ", ".join(f"{record}::{part}" for part in field.split("~"))
         return f"put({value}, {places})"

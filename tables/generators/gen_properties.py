@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""opcodes.txt -> where the properties of each instruction class stand in the target word of a descriptor."""
+"""opcodes.txt -> KGPUProperties.inc: the masks of the properties of each instruction class in TSFlags."""
 import sys
 from instruction_rows import read_fields
 

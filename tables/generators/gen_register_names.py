@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""registers.txt -> the assembly names of the registers by their numbers."""
+"""registers.txt -> KGPURegisterNames.inc: the assembly names of the registers, by register number."""
 import sys
 from register_rows import Registers
 

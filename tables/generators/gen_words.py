@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""words.txt -> AssemblerWords.inc: an enumeration and its texts for each list, and the keywords in order."""
+"""words.txt -> AssemblerWords.inc: an enumeration with its texts for each list, and the sorted keywords."""
 import re
 import sys
 

@@ -1,4 +1,4 @@
-"""Reading opcodes.txt, which explains its notation in its first lines. A row that breaks the notation stops the build."""
+"""Parses opcodes.txt. The head of that file explains the notation."""
 from rows import lines
 
 CLASSES = "flow mov alu2 alu3 efu tex ldst sync int vec".split()
@@ -28,7 +28,7 @@ IMMEDIATE, REGISTER, MEMORY, REGISTER_OR_IMMEDIATE = 1, 2, 3, 5
 
 
 def operand_slot(first, size, kind):
-    """A hardware operand in the layout table: its first machine operand, how many it takes, and the type of the first"""
+    """A hardware operand in the layout table: the index of its first machine operand, their number, and the type of the first"""
     return first | size << 12 | kind << 24
 
 
@@ -81,7 +81,7 @@ class Instruction:
 
 
 def read_fields(path):
-    """class -> field -> first and last bit in the target word, from the lines '#word'."""
+    """class -> field -> first and last bit in TSFlags, from the lines '#word'."""
     fields = {}
     with open(path) as file:
         for line in file:
@@ -100,17 +100,17 @@ def read_instructions(path):
     instructions = []
     for line in lines(path):
         new = Instruction(line, fields)
-        assert not instructions or instructions[-1].name < new.name, "opcodes stand in the byte order of their names, each once"
+        assert not instructions or instructions[-1].name < new.name, "opcodes have to be unique, and in the byte order of their names"
         instructions.append(new)
     return instructions
 
 
-# Layouts of LLVM's own opcodes that have hardware operands: copies, and one result without sources.
+# Layouts for LLVM's generic opcodes: copies, and opcodes with a result and no source.
 GENERIC_LAYOUTS = [[1, 1] + [operand_slot(i, 1, REGISTER) for i in range(2)], [1, 0, operand_slot(0, 1, REGISTER)]]
 
 
 def layout_table(instructions):
-    """All layout records in one array of words, the empty record first, and the offset of each."""
+    """All layout records in an array of words, which begins with the empty record, and the offset of each record."""
     records = {tuple(layout) for layout in [i.layout for i in instructions] + GENERIC_LAYOUTS} - {(0, 0)}
     words, offsets = [0, 0], {(0, 0): 0}
     for record in sorted(records):

@@ -1,6 +1,6 @@
-"""Reading mnemonics.txt: texts() gives the assembly text of each opcode, with commands where operands stand.
+"""Parses mnemonics.txt: texts() yields the assembly text of each opcode, with commands as placeholders for operands.
 
-A command is a control character and one or two machine operands, each as its number plus 1."""
+A command is a control character, followed by the indexes of one or two machine operands, each plus 1."""
 import re
 import sys
 from instruction_rows import MEMORY, read_slot, read_instructions
@@ -26,7 +26,7 @@ def memory(instruction):
 
 
 def source(letter, first):
-    """The text of an arithmetic source and the number of machine operands that it takes"""
+    """The text of an arithmetic source, and the number of its machine operands"""
     registers = [command(OPERAND, first + i) for i in range(2)]
     offsets = [command(OFFSET, first + i) for i in range(3)]
     forms = {"a": (f"{registers[0]}[{registers[1]} + {offsets[2]}]", 3), "l": (f"l[{registers[0]} + {offsets[1]}]", 2),
@@ -48,7 +48,7 @@ def operands(instruction):
             text, size = source(letter, position)
             texts.append(text)
             position += size
-        # Readers of this text expect the bracket.
+        # Tools that parse this text expect the unbalanced bracket.
         return ", ".join(texts) + ("]" if cls == "alu3" and letters[0] in "adl" else "")
     texts = []
     for i, (first, end, kind) in enumerate(slots(instruction)):
@@ -79,7 +79,7 @@ def render(text, instruction, match):
 
 
 def texts(mnemonics, catalogue):
-    """(instruction, text) in the order of the catalogue; a tab stands between the mnemonic and the operands."""
+    """Yields (instruction, text) in the order of opcodes.txt. A tab separates the mnemonic from the operands."""
     patterns = [(re.compile(pattern), mnemonic, *given) for pattern, mnemonic, *given in rows(mnemonics)]
     unused = dict(enumerate(patterns))
     for instruction in read_instructions(catalogue):
@@ -87,10 +87,10 @@ def texts(mnemonics, catalogue):
             if match := pattern.fullmatch(instruction.name):
                 break
         else:
-            sys.exit(f"{mnemonics}: no row fits {instruction.name}")
+            sys.exit(f"{mnemonics}: no row matches {instruction.name}")
         unused.pop(number, None)
         mnemonic = re.sub(r"_(?=$|\$)", " ", mnemonic)
         text = operands(instruction) if not given else "" if given[0] == "-" else render(given[0], instruction, match)
         yield instruction, render(mnemonic, instruction, match) + ("\t" + text if text else "")
     for pattern, *_ in unused.values():
-        sys.exit(f"{mnemonics}: the row '{pattern.pattern}' fits no opcode, or only those of rows further up")
+        sys.exit(f"{mnemonics}: the row '{pattern.pattern}' matches no opcode, or only opcodes of previous rows")

@@ -1,7 +1,7 @@
-"""Reading registers.txt, which explains its notation in its first lines.
+"""Parses registers.txt. The head of that file explains the notation.
 
-TableGen numbers registers by the parts of their record names, so every name has four parts (R5_1, HW_SP0_0): then the
-numbers are those of the catalogue, and the constant registers follow after them."""
+TableGen numbers registers in the order of their record names: by the number of parts, then part by part. Each name has four
+parts (R5_1, HW_SP0_0), so that the numbers are those of the table, followed by the constant registers."""
 from rows import lines
 
 FULL_CONSTANTS, HALF_CONSTANTS = 2048, 4096
@@ -15,8 +15,8 @@ def record(name):
 
 
 class Registers:
-    """registers: (record, assembly name, number in instruction words, debug number) in order; classes: columns of the
-    class rows; sets: name -> ranges"""
+    """registers: (record, assembly name, number in instruction words, debug number) in order; classes: the columns of
+    'class' rows; sets: name -> ranges"""
 
     def __init__(self, path):
         self.registers, self.classes, self.sets = [], [], {}
@@ -28,7 +28,7 @@ class Registers:
                 self.sets[columns[1]] = columns[2]
             else:
                 number, name, assembly, _, _, isa, debug = columns
-                assert int(number) == len(self.registers) + 1, "registers are numbered from 1 on, without a gap"
+                assert int(number) == len(self.registers) + 1, "registers are numbered consecutively from 1"
                 debug = -1 if debug == "-" else int(debug)
                 self.registers.append((record(name), assembly, int(isa, 0) & 0xFFFF, debug))
         self.number = {assembly: i for i, (_, assembly, *_) in enumerate(self.registers)}

@@ -1,14 +1,14 @@
-"""Reading the catalogues. A row that can't be read ends the build with its place, and with what is wrong with it.
+"""Parses the tables. Errors in a row stop the build with a message that contains the file and line.
 
-Lines that start with '#' are comments. Most catalogues divide the cells of a row by ' | '."""
+Lines that start with '#' are comments. In most tables, ' | ' separates the columns."""
 import sys
 import traceback
 
-place = None  # of the line that is being read
+place = None  # file, line number and text of the current line
 
 
 def lines(path):
-    """The lines that are neither empty nor comments. Whatever fails before the next one counts as a fault of this one."""
+    """Yields the lines that are neither empty nor comments. Errors before the next line are reported for the current one."""
     global place
     with open(path, encoding="utf-8") as file:
         for number, line in enumerate(file, 1):
@@ -25,8 +25,8 @@ def rows(path):
 
 
 def once(names, name):
-    """Adds to a set what may stand only once."""
-    assert name not in names, f"{name} stands further up, too"
+    """Adds a name that has to be unique to the set of known ones."""
+    assert name not in names, f"{name} is already defined"
     names.add(name)
     return name
 
@@ -35,8 +35,8 @@ def report(kind, error, trace):
     if not place:
         return sys.__excepthook__(kind, error, trace)
     text = f"{error} is unknown" if kind is KeyError else error
-    reader = traceback.extract_tb(trace)[-1]
-    print(f"{place[0]}: {text}\n  {place[1]}\n(says line {reader.lineno} of {reader.filename})", file=sys.stderr)
+    check = traceback.extract_tb(trace)[-1]
+    print(f"{place[0]}: {text}\n  {place[1]}\n(reported by {check.filename}:{check.lineno})", file=sys.stderr)
 
 
 sys.excepthook = report
