@@ -1,5 +1,5 @@
-# What callers need: the library with the licences of what it contains, its
-# headers, and a file for pkg-config.
+# Installs the library, its headers, a file for pkg-config, and the licences of
+# third-party software in the library.
 file(STRINGS lib/Support/Version.h KCLC_VERSION REGEX CompilerVersion)
 string(REGEX REPLACE ".*\"(.*)\".*" "\\1" KCLC_VERSION "${KCLC_VERSION}")
 configure_file(cmake/kclc.pc.in kclc.pc @ONLY)

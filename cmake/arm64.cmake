@@ -1,6 +1,6 @@
-# For 64-bit Arm on another machine: `scripts/build arm64` gives this to cmake, and
-# as CMAKE_SYSROOT the folder with packages for Arm. What cmake finds there is
-# linked; the programs it starts are those of this machine.
+# Toolchain file to cross-compile for 64-bit Arm. `scripts/build arm64` passes it to
+# cmake, with the folder of the Arm packages as CMAKE_SYSROOT. Headers and libraries
+# are found there, programs on the host.
 set(CMAKE_SYSTEM_NAME Linux)
 set(CMAKE_SYSTEM_PROCESSOR aarch64)
 set(CMAKE_C_COMPILER_TARGET aarch64-linux-gnu)
@@ -10,5 +10,5 @@ set(CMAKE_FIND_ROOT_PATH_MODE_PROGRAM NEVER)
 foreach(KIND INCLUDE LIBRARY PACKAGE)
   set(CMAKE_FIND_ROOT_PATH_MODE_${KIND} ONLY)
 endforeach()
-# Starts tests.
+# Runs tests.
 set(CMAKE_CROSSCOMPILING_EMULATOR qemu-aarch64-static -L ${CMAKE_SYSROOT})

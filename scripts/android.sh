@@ -1,42 +1,42 @@
-# Builds for Android, with its native development kit and an LLVM of our own: there are
-# no packages of LLVM for Android. Sourced by scripts/build.
+# Builds for Android, with its native development kit. There are no packages of LLVM for
+# Android, so that is built, too. Sourced by scripts/build.
 
-# Lets build work for Android, in a folder of its own.
+# Makes `build` cross-compile for Android, in a separate folder.
 build_for_android() {
   local kit=${ANDROID_NDK:-${ANDROID_NDK_HOME:-${ANDROID_NDK_ROOT:-}}} toolchain tools
   [ -n "$kit" ] || fail "Android's native development kit (NDK) is needed: set ANDROID_NDK to its folder"
   toolchain=$(realpath -m "$kit/build/cmake/android.toolchain.cmake")
   [ -f "$toolchain" ] || fail "$toolchain is missing: set ANDROID_NDK to the folder of Android's native development kit"
   require_debian
-  build build-library # runs here, and makes a table for the library
+  build build-library # runs on the host, and generates a source file of the library
   tools=$BUILD/lib/Builtins/cl
   BUILD=$(realpath -m "$BUILD-android")
   lock "$BUILD"
   [ ! -f "$BUILD/CMakeCache.txt" ] || grep -qF "=$toolchain" "$BUILD/CMakeCache.txt" ||
     fail "$BUILD was built with another kit: delete it, then try again"
 
-  # Flags of a build type come after the kit's own, which may lack -O2 and describe all
-  # of LLVM for debuggers.
+  # The kit's flags may not contain -O2, and would generate full debug information for LLVM.
+  # Flags of a build type come later, and override them.
   local for_android=(-DCMAKE_TOOLCHAIN_FILE="$toolchain" -DCMAKE_BUILD_TYPE=Release
     -DANDROID_ABI=arm64-v8a -DANDROID_PLATFORM=android-29 -DANDROID_STL=c++_static)
   CMAKE_OPTIONS=("${for_android[@]}" -DCMAKE_CXX_FLAGS_RELEASE="-O2 -DNDEBUG -gline-tables-only"
     -DKCLC_HOST_TOOLS="$tools" -DKCLC_LLVM="$BUILD/llvm")
   configure "$ROOT" "$BUILD" "${CMAKE_OPTIONS[@]}"
-  compile "$BUILD" build.ninja # tells build_llvm what to build, also after a change
+  compile "$BUILD" build.ninja # updates the list of archives that build_llvm reads
   build_llvm "${for_android[@]}" -DCMAKE_CXX_FLAGS_RELEASE="-O2 -DNDEBUG -g0 -fno-emulated-tls"
 }
 
-# build_llvm OPTIONS...: builds those archives of LLVM and Clang that the library links.
+# build_llvm OPTIONS...: builds the archives of LLVM and Clang that the library links.
 build_llvm() {
   local llvm=$BUILD/llvm source=$BUILD/llvm-source tablegen=$BUILD/clang-tblgen archives
   unpack_source llvm-toolchain-14 "$source" llvm clang cmake
-  # Writes Clang's tables, on this machine. It is the only such program that no package has.
+  # clang-tblgen runs on the host. Unlike llvm-tblgen, it is in no package.
   [ -x "$tablegen" ] || {
     say "Building clang-tblgen, which takes a minute"
     clang++-14 -std=c++14 -fno-exceptions $(llvm-config-14 --cppflags) "$source"/clang/utils/TableGen/*.cpp \
       $(llvm-config-14 --ldflags) -lLLVMTableGen -lLLVM-14 -o "$tablegen" || fail "clang-tblgen can't be built"
   }
-  # Headers are installed beside the archives, as in the package.
+  # Installs the headers next to the archives, as in the package.
   configure "$source/llvm" "$llvm" "$@" -DCMAKE_INSTALL_PREFIX="$llvm" -DCMAKE_INSTALL_MESSAGE=NEVER -DCMAKE_OPTIMIZE_DEPENDENCIES=ON \
     -DLLVM_TABLEGEN="$(llvm-config-14 --bindir)/llvm-tblgen" -DCLANG_TABLEGEN="$tablegen" \
     -DLLVM_ENABLE_PROJECTS=clang -DLLVM_TARGETS_TO_BUILD= -DLLVM_ENABLE_RTTI=ON \

@@ -1,7 +1,7 @@
-# Shared by the scripts of this folder: installs what is missing, configures
-# and builds. Sourced, not run.
+# Functions of the scripts in this folder: install missing packages, configure,
+# build. To be sourced.
 set -euo pipefail
-trap 'exit 130' INT # also after a program that ends in its own way then
+trap 'exit 130' INT # some programs handle the signal, and bash would continue
 ROOT=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 BUILD=${KCLC_BUILD_DIR:-$ROOT/build}
 CMAKE_OPTIONS=()
@@ -11,35 +11,35 @@ fail() { say "error: $*"; exit 1; }
 
 source "$ROOT/scripts/packages.sh"
 
-# require_file NAME: before anybody has waited for a build.
+# require_file NAME: fails if there is no such file. To be called before the build.
 require_file() { [ -e "$1" ] && [ ! -d "$1" ] || fail "there is no file $1"; }
 
-# require_chip NAME: likewise. Numbers are known to the compiler alone.
+# require_chip NAME: fails if there is no such chip. The compiler checks numbers.
 require_chip() {
   [[ $1 =~ ^(0[xX][[:xdigit:]]+|[0-9]+)$ ]] || grep -qF "| $1 |" "$ROOT/tables/chips.txt" ||
     fail "unknown chip '$1'; $ROOT/tables/chips.txt lists all"
 }
 
-# lock FOLDER: waits until no other script works there. Both would write to the same files,
-# and ninja builds everything anew when its notes are damaged. The lock lasts until unlock,
-# the next lock, or the end of the script. Programs don't get it: what they leave running,
-# such as a compiler's cache, would keep it.
+# lock FOLDER: waits until no other script uses it. Both would write the same files, and ninja
+# rebuilds everything if its log is corrupt. The lock is held until unlock, the next lock, or the
+# end of the script. Programs don't inherit it: background processes that they start, such as
+# the server of a compiler cache, would keep it.
 lock() {
   { mkdir -p "$1" && [ -w "$1" ] && exec 9>"$1/lock"; } 2>/dev/null ||
-    fail "$1, where the build belongs, is no folder to write to; KCLC_BUILD_DIR can name another"
+    fail "the build folder $1 isn't writable; KCLC_BUILD_DIR can select another one"
   flock -n 9 && return
-  say "Waiting for another script that works in $1"
-  flock 9 || true # not every file system has locks
+  say "Waiting for another script that uses $1"
+  flock 9 || true # some file systems don't support locks
 }
 unlock() { exec 9>&-; }
 
-# run_ninja FOLDER TARGETS...: prints what read_messages leaves.
+# run_ninja FOLDER TARGETS...: runs ninja, and prints its messages without the progress.
 run_ninja() { ninja -C "$@" 2>&1 9>&- | read_messages "$1/build.log"; }
 
-# read_messages LOG: copies the output of ninja to LOG, prints what it says beside its
-# progress, and tells after each tenth of a long build.
+# read_messages LOG: copies the output of ninja to LOG, and prints it without the progress. Long
+# builds report each tenth.
 read_messages() {
-  trap '' INT HUP TERM # ninja still writes after a signal: the lock lasts as long
+  trap '' INT HUP TERM # keeps the lock until ninja, which still writes after a signal, ends
   local line tenths=0
   while IFS= read -r line; do
     printf '%s\n' "$line" >&3 2>/dev/null # the disk may be full
@@ -55,7 +55,7 @@ read_messages() {
   done 3>"$1"
 }
 
-# fail_build FOLDER REASON: without space for a file, that is the reason.
+# fail_build FOLDER REASON: fails with REASON, or with a full disk if that is the cause.
 fail_build() {
   local reason=$2
   head -c 1M /dev/zero >"$1/trial" 2>/dev/null || reason="the disk is full: no space is left for $1"
@@ -63,7 +63,7 @@ fail_build() {
   fail "$reason"
 }
 
-# configure SOURCE FOLDER OPTIONS...: prepares a build in FOLDER, once.
+# configure SOURCE FOLDER OPTIONS...: runs cmake, unless FOLDER is already configured.
 configure() {
   local source=$1 folder=$2
   shift 2
@@ -71,28 +71,28 @@ configure() {
   mkdir -p "$folder"
   say "Configuring the build in $folder"
   cmake -S "$source" -B "$folder" -G Ninja "$@" >"$folder/cmake.log" 2>&1 9>&- && return
-  # The first error goes up to the next line that isn't indented.
+  # Prints the first error, which ends before the next line that isn't indented.
   sed -n '/^CMake Error/{:next /./p;n;/^[^ ]/q;b next}' "$folder/cmake.log" >&2
-  fail_build "$folder" "cmake failed; its output is in $folder/cmake.log. Mend the cause, delete $folder/CMakeCache.txt and try again."
+  fail_build "$folder" "cmake failed; its output is in $folder/cmake.log. Fix the cause, delete $folder/CMakeCache.txt and try again."
 }
 
-# compile FOLDER TARGETS...: everything without targets.
+# compile FOLDER TARGETS...: builds the targets, by default all.
 compile() {
   local messages
   messages=$(run_ninja "$@") && return
-  # Headers that an update of the system brings are older than the build: ninja keeps
-  # the precompiled ones, which the compiler then refuses.
+  # Headers from a system update can have older timestamps than the build. Then ninja keeps the
+  # precompiled headers, and the compiler rejects them.
   if [[ $messages == *"since the precompiled header"* ]]; then
-    say "Headers of this system have changed: building anew"
+    say "Headers of this system have changed: rebuilding"
     find "$1" -name cmake_pch.hxx.pch -delete
     messages=$(run_ninja "$@") && return
   fi
   say "$messages"
   [[ $messages != *"No space left on device"* ]] || fail "the disk is full: no space is left for $1"
-  fail_build "$1" "the build failed; the first message above names the file to mend."
+  fail_build "$1" "the build failed; the first message above names the file with the error."
 }
 
-# build TARGETS...: of this project.
+# build TARGETS...: builds targets of this project.
 build() {
   install_packages
   lock "$BUILD"
@@ -102,13 +102,13 @@ build() {
   unlock
 }
 
-# build_for MACHINE: lets build work for another machine, in a folder of its own
-# that also holds the packages for it.
+# build_for MACHINE: makes `build` cross-compile for MACHINE, in a separate folder that also
+# contains the packages for it.
 build_for() {
   [ "$1" = arm64 ] || fail "there are no tests for '$1', only for arm64"
   [ "$(uname -m)" != aarch64 ] || fail "this machine is an arm64 itself; leave out its name"
   require_debian
-  build build-library # runs here, and makes a table for the library
+  build build-library # runs on the host, and generates a source file of the library
   local tools=$BUILD/lib/Builtins/cl packages
   BUILD=$(realpath -m "$BUILD-$1")
   lock "$BUILD"

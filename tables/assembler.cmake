@@ -1,4 +1,4 @@
-# The assembler's vocabulary and what it says of mistakes.
+# Keywords, operations and diagnostics of the assembler.
 kclc_table(kclcAssemblerWords AssemblerWords.inc gen_words.py words.txt)
 kclc_table(kclcAssemblerModifiers AssemblerModifiers.inc gen_modifiers.py
            modifiers.txt)

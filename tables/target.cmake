@@ -1,4 +1,4 @@
-# The target description: catalogue -> TableGen records -> tables of LLVM.
+# The target description: tables -> TableGen records -> LLVM's tables.
 kclc_table(kclcOpcodes KGPUOpcodes.inc gen_opcodes.py opcodes.txt)
 kclc_table(kclcProperties KGPUProperties.inc gen_properties.py opcodes.txt)
 kclc_table(kclcFamilies KGPUFamilies.inc gen_families.py families.txt
