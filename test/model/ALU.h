@@ -1,4 +1,4 @@
-//===- ALU.h - The arithmetic classes, all lanes at once ------------------===//
+//===- ALU.h - Execute ALU and EFU instructions, for all lanes ------------===//
 
 #ifndef KCLC_MODEL_ALU_H
 #define KCLC_MODEL_ALU_H
@@ -11,15 +11,15 @@ namespace model {
 constexpr unsigned MaxLanes = 64;
 using LaneMask = uint64_t;
 
-/// One register, or one value on the way, of every lane. 16-bit values lie in
-/// the low half, the high half is zero.
+/// The value of a register in all lanes. 16-bit values are in the low half, and
+/// the high half is zero.
 struct alignas(64) Lanes {
   uint32_t V[MaxLanes];
 };
 
-/// The result of one ALU2, ALU3 or EFU operation in the width of its
-/// destination. Sources come as they stand in the registers; lanes that do not
-/// take part compute rubbish. A predicate is true where the result is not 0.
+/// Computes the result of an ALU2, ALU3 or EFU instruction, in the width of its
+/// destination. Source modifiers aren't applied to \p Sources yet. The results
+/// of inactive lanes are undefined. A predicate is true if the result isn't 0.
 void compute(const Instruction &I, const Lanes *Sources, Lanes &Result);
 
 } // namespace model

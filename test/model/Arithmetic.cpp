@@ -1,4 +1,4 @@
-//===- Arithmetic.cpp - The library's GPU arithmetic, by operand type -----===//
+//===- Arithmetic.cpp - Arithmetic with the GPU's rounding and range ------===//
 
 #include "Arithmetic.h"
 #include "Arith/PavixALU.h"
@@ -69,7 +69,7 @@ uint32_t bitsOf(int32_t X) { return X; }
 uint32_t model::convert(uint32_t Bits, DataType From, DataType To,
                         bool Saturate, Rounding R) {
   using DT = DataType;
-  // A signed byte is one in a wider register.
+  // Sign-extends bytes, which are in the low bits of a register.
   if (From == DT::S8Half || From == DT::S8Full) {
     Bits = int8_t(Bits);
     From = From == DT::S8Half ? DT::S16 : DT::S32;
@@ -117,14 +117,14 @@ uint32_t model::convert(uint32_t Bits, DataType From, DataType To,
 #undef CONVERT
   case Pair(DT::F32, DT::F16):
     return floatToHalf(Single, R);
-  // Through the wide integer, which clamps to its range first.
+  // Converts to 32 bits first, which saturates.
   case Pair(DT::F32, DT::U16):
     return bitsOf(
         PavixALU::u32_2_u16(PavixALU::f32_2_u32(Single, true, R), true, R));
   case Pair(DT::F32, DT::S16):
     return bitsOf(
         PavixALU::s32_2_s16(PavixALU::f32_2_s32(Single, true, R), true, R));
-  default: // to a byte: the register keeps the low bits
+  default: // Conversions to a byte only truncate to the register.
     return isFullType(To) ? Bits : Bits & 0xFFFF;
   }
 }

@@ -1,8 +1,8 @@
-//===- Arithmetic.h - What one lane computes ------------------------------===//
+//===- Arithmetic.h - Arithmetic with the GPU's rounding and range --------===//
 //
-// All arithmetic that the GPU does in its own way passes through here: half
-// precision, conversions, rounding and the special functions. Values travel as
-// the bits of a register; halves lie in the low 16.
+// Half precision, conversions, rounding and special functions, by the emulation
+// in lib/Arith. Values are the bits of a register; halves are in the low 16
+// bits.
 //
 //===----------------------------------------------------------------------===//
 
@@ -28,20 +28,20 @@ inline uint32_t asBits(float X) {
 }
 
 float halfToFloat(uint32_t Half);
-/// Half denormals are kept.
+/// Doesn't flush denormal halves.
 uint32_t floatToHalf(float X, Rounding R);
 
-/// To 0..1; a NaN becomes 0.
+/// Clamps \p X to the range from 0 to 1, and NaNs to 0.
 float saturate(float X);
 
-/// \p Saturate clamps integers to the new type's range. Floats always convert
-/// to integers that way.
+/// \p Saturate clamps integers to the range of \p To. Conversions from floats
+/// to integers always do that.
 uint32_t convert(uint32_t Bits, DataType From, DataType To, bool Saturate,
                  Rounding R);
 
-/// floor.f and the other roundings to an integer value.
+/// Executes floor.f, ceil.f, trunc.f, rndaz.f or rndne.f.
 float roundToInteger(Op Code, float X);
-/// The elementary functions, in the precision of the operand.
+/// Executes an EFU instruction, in the precision of the operand.
 uint32_t elementary(Op Code, uint32_t Bits, bool Full);
 
 } // namespace model

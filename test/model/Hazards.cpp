@@ -1,4 +1,4 @@
-//===- Hazards.cpp --------------------------------------------------------===//
+//===- Hazards.cpp - Detect missing waits ---------------------------------===//
 
 #include "Hazards.h"
 #include "llvm/ADT/STLExtras.h"
@@ -6,7 +6,7 @@
 using namespace model;
 
 namespace {
-/// What has to lie between two accesses of one register.
+/// The required wait between two accesses to the same register.
 struct Wait {
   unsigned Cycles = 0;
   bool Short = false;
@@ -34,7 +34,7 @@ static Wait afterALUWrite(Slots Before, Unit Next, bool NextWrites, Slots After,
   }
 }
 
-/// After a write by \p By.
+/// Returns the wait after a write by \p By.
 static Wait afterWrite(Unit By, Slots Before, Unit Next, bool NextWrites,
                        Slots After, bool JoinedWithDelay) {
   switch (By) {
@@ -64,7 +64,7 @@ static Wait afterWrite(Unit By, Slots Before, Unit Next, bool NextWrites,
   llvm_unreachable("unit");
 }
 
-/// After a read by \p By; only a write can come too early.
+/// Returns the wait between a read by \p By and a write.
 static Wait afterRead(Unit By, Slots Before, Unit Next) {
   switch (By) {
   case Unit::ALU:
@@ -177,7 +177,7 @@ void Hazards::add(Unit U, bool IsWrite, Slots S, LaneMask Active) {
   }
   if (!NeedShort && !NeedLong)
     return;
-  // The same access again, as in a loop without waits, needs no second record.
+  // The same access may already be pending, as in a loop without waits.
   for (Access &A : Pending)
     if (A.By == U && A.IsWrite == IsWrite && A.Where.First == S.First &&
         A.Where.Count == S.Count) {
@@ -201,7 +201,7 @@ const char *Hazards::read(Unit U, Slots S, unsigned Cycle, LaneMask Active) {
 const char *Hazards::write(Unit U, Slots S, unsigned Cycle, LaneMask Active) {
   if (const char *Missing = check(U, true, S, Cycle, Active))
     return Missing;
-  // The old value is gone, and with it the wait for it.
+  // Previous writes are overwritten, so no wait for them is needed any more.
   for (Access &A : Pending)
     if (A.IsWrite && A.Where.First >= S.First &&
         A.Where.First + A.Where.Count <= S.First + S.Count) {
@@ -211,7 +211,8 @@ const char *Hazards::write(Unit U, Slots S, unsigned Cycle, LaneMask Active) {
   bool IsALU = U == Unit::ALU || U == Unit::Addend || U == Unit::Scalar;
   for (unsigned N = 0; N < S.Count; ++N) {
     Written &W = Last[S.First + N];
-    // The scalar unit is one cycle ahead of the ALU, and repeats at once.
+    // The scalar unit is one cycle ahead of the ALU, and executes all
+    // repetitions in the same cycle.
     if (IsALU)
       W = {U == Unit::Scalar ? Clock - 1 : Clock + Cycle, Active, U, S.Count};
     else

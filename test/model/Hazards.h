@@ -1,11 +1,12 @@
-//===- Hazards.h - Registers whose values are still on their way ----------===//
+//===- Hazards.h - Detect missing waits -----------------------------------===//
 //
-// The machine itself finishes every instruction at once. This record notices
-// what the hardware would get wrong: a register used before a wait flag, or
-// too few cycles after it was written.
+// The hardware has no interlocks: an instruction that uses a register too early
+// reads or overwrites a wrong value. The model executes instructions
+// immediately. This class reports registers that are used without the required
+// sync flag, or too few cycles after their definition.
 //
-// Waits are followed lane by lane, because each lane has its own path through
-// the program: a wait counts only for the lanes that ran it.
+// It tracks waits for each lane, since lanes can take different paths: a flag
+// only applies to the lanes that execute it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -21,11 +22,11 @@ namespace model {
 /// The unit that reads or writes a register.
 enum class Unit : uint8_t {
   ALU,
-  Addend, // the third source of a multiply-add is read later
-  Scalar, // an ALU instruction that has only uniform operands
+  Addend, ///< Source 2 of a multiply-add, which is read later.
+  Scalar, ///< An ALU instruction with only uniform operands.
   EFU,
   Texture,
-  Memory, // global and private
+  Memory, ///< Global and private memory.
   Local,
   Generic,
   Flow
@@ -33,20 +34,21 @@ enum class Unit : uint8_t {
 
 struct HazardTraits {
   bool HasScalarUnit = false;
-  /// It sets address registers, too.
+  /// The scalar unit can write address registers.
   bool HasScalarAddresses = false;
-  /// A join point costs a multiply-add its shorter distance.
+  /// After a join point, the addend of a multiply-add has the latency of the
+  /// other sources.
   bool JoinDelaysAddend = false;
-  /// Two repetitions on half registers take one cycle.
+  /// Repeated instructions on half registers execute two repetitions per cycle.
   bool HalfPairs = false;
 };
 
-/// A place in the register files, in units of 16 bits.
+/// A register, as a range of units of 16 bits.
 struct Slots {
   uint16_t First;
   uint8_t Count;
   bool Uniform;
-  /// a0, a1 and the predicates.
+  /// Whether it is a0, a1 or a predicate.
   bool Special;
 };
 
@@ -56,23 +58,23 @@ public:
 
   explicit Hazards(const HazardTraits &Traits);
 
-  /// Honours the flags of \p I. Call it before the accesses.
+  /// Applies the sync flags of \p I. Has to be called before its accesses.
   void begin(const Instruction &I, LaneMask Active);
-  /// Each returns null, or what is missing. \p Cycle counts from the start of
-  /// the instruction.
+  /// Record an access, \p Cycle cycles after the start of the instruction.
+  /// Return null, or a description of the missing wait.
   const char *read(Unit U, Slots S, unsigned Cycle, LaneMask Active);
   const char *write(Unit U, Slots S, unsigned Cycle, LaneMask Active);
-  /// Stores leave no register behind, but a barrier has to wait for them.
+  /// Records a store. It defines no register, but barriers have to wait for it.
   void store(Unit U, LaneMask Active);
   const char *barrier(LaneMask Active) const;
-  /// \p Cycles that the instruction took, its idle ones included.
+  /// Advances the clock by the cycles of an instruction, including idle ones.
   void end(unsigned Cycles) { Clock += Cycles; }
 
   const HazardTraits &traits() const { return Traits; }
   uint64_t clock() const { return Clock; }
 
 private:
-  /// An access that only a wait flag finishes.
+  /// A pending access, which needs a sync flag in some lanes.
   struct Access {
     Unit By;
     bool IsWrite;
@@ -92,7 +94,7 @@ private:
   void recount();
 
   HazardTraits Traits;
-  uint64_t Clock = 16; // nothing before the start is recent
+  uint64_t Clock = 16; ///< Larger than all latencies.
   uint64_t LastJoin = 0;
   std::vector<Access> Pending;
   uint8_t NumPending[NumSlots] = {};

@@ -1,4 +1,4 @@
-//===- Memory.cpp ---------------------------------------------------------===//
+//===- Memory.cpp - Global memory with gaps between buffers ---------------===//
 
 #include "Memory.h"
 #include "llvm/Support/Format.h"
@@ -7,9 +7,8 @@
 
 using namespace model;
 
-// What OpenCL promises at least: the alignment of the widest type.
-/// Programs round addresses of the memory that the runtime keeps for them down
-/// to this.
+/// Larger than the alignment of all types, since programs round the addresses
+/// of some buffers of the runtime down to a multiple of this.
 static constexpr uint64_t Alignment = 512;
 static constexpr uint64_t Gap = 0x10000;
 
@@ -17,7 +16,7 @@ uint64_t GlobalMemory::allocate(std::string Name, std::vector<uint8_t> Bytes) {
   uint64_t Address;
   uint64_t Size = Bytes.size();
   if (Addresses64) {
-    // Half of it, in whole alignments, lies below the boundary.
+    // About half of the buffer is below the boundary.
     uint64_t Boundary = (uint64_t(Buffers.size()) + 0x12) << 32;
     Address = Boundary - llvm::alignTo(Size / 2, Alignment);
   } else {

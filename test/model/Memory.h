@@ -1,9 +1,8 @@
-//===- Memory.h - Global memory, with gaps between the buffers ------------===//
+//===- Memory.h - Global memory with gaps between buffers -----------------===//
 //
-// Every buffer ends where unmapped memory begins, so a stray access is an
-// error and never a wrong result. In the 64-bit form each buffer also lies
-// across a multiple of 4 GiB: an address whose high half was not computed with
-// the carry misses it.
+// Buffers are followed by unmapped memory, so that accesses outside of them are
+// errors. With 64-bit pointers, each buffer contains a multiple of 4 GiB: an
+// addition that ignores the carry to the high half computes an invalid address.
 //
 //===----------------------------------------------------------------------===//
 
@@ -20,14 +19,14 @@ class GlobalMemory {
 public:
   explicit GlobalMemory(bool Addresses64) : Addresses64(Addresses64) {}
 
-  /// Returns the new buffer's address. \p Name is for messages.
+  /// Adds a buffer, and returns its address. \p Name is for messages.
   uint64_t allocate(std::string Name, std::vector<uint8_t> Bytes);
-  /// The bytes of the buffer that begins at \p Address.
+  /// Returns the contents of the buffer that begins at \p Address.
   const std::vector<uint8_t> &contents(uint64_t Address) const;
 
-  /// Null when the \p Size bytes do not lie in one buffer.
+  /// Returns null if the \p Size bytes aren't in a single buffer.
   uint8_t *access(uint64_t Address, unsigned Size);
-  /// Where a refused address lies, in words.
+  /// Describes an invalid address for messages.
   std::string explain(uint64_t Address) const;
 
 private:
@@ -37,8 +36,8 @@ private:
     std::vector<uint8_t> Bytes;
   };
   bool Addresses64;
-  std::vector<Buffer> Buffers; // in ascending order
-  size_t Last = 0;             // most accesses follow one of the same buffer
+  std::vector<Buffer> Buffers; ///< In ascending order of addresses.
+  size_t Last = 0; ///< The last accessed buffer, which is searched first.
 };
 
 } // namespace model

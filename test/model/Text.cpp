@@ -1,4 +1,4 @@
-//===- Text.cpp - Instructions in messages and traces ---------------------===//
+//===- Text.cpp - Print instructions for messages and traces --------------===//
 
 #include "Instruction.h"
 #include "llvm/Support/Format.h"

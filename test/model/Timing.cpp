@@ -1,4 +1,4 @@
-//===- Timing.cpp ---------------------------------------------------------===//
+//===- Timing.cpp - Estimate the cycles of a wave -------------------------===//
 
 #include "Timing.h"
 
@@ -43,14 +43,14 @@ void Timing::begin(const Instruction &I, uint32_t At) {
     Wait(LongReady, Counts.LongWaits, Counts.LongStall);
 }
 
-/// A wait ends with the last of what it is for.
+/// Delays \p What to \p Time if that is later.
 void Timing::expect(Arrival &What, uint64_t Time) {
   if (What.Time < Time)
     What = {Time, Position};
 }
 
-/// The registers that an access reads are free when the memory unit has taken
-/// them, long before a result arrives.
+/// Memory accesses read their registers long before the result is available:
+/// (ss) waits until these can be overwritten.
 void Timing::access(Unit U) {
   ++Counts.MemoryAccesses;
   ++Counts.Shares[Position].MemoryAccesses;
@@ -88,11 +88,11 @@ void Timing::spend(const Instruction &I, Unit U, unsigned Cycles) {
     expect(ShortReady, now() + Latency.EFU);
     return;
   }
-  // Calls come with idle cycles that no instruction can fill.
+  // The idle cycles of calls can't be filled, so they count as work.
   const unsigned Idle = I.Kind == Class::Flow ? 0 : I.Nops;
   Counts.Work += std::max(Cycles - Idle, 1u);
   Counts.Nops += Idle;
-  // The scalar unit runs beside the ALU.
+  // The scalar unit works concurrently with the ALU.
   if (U == Unit::Scalar)
     expect(ShortReady, now() + 4);
 }

@@ -1,4 +1,4 @@
-//===- UnreleasedStores.cpp -----------------------------------------------===//
+//===- UnreleasedStores.cpp - Detect loads that need a fence --------------===//
 
 #include "UnreleasedStores.h"
 #include "llvm/Support/Format.h"

@@ -1,8 +1,8 @@
-//===- UnreleasedStores.h - Loads that come too early -----------*- C++ -*-===//
+//===- UnreleasedStores.h - Detect loads that need a fence ------*- C++ -*-===//
 //
-// The machine has one memory, in which a wave sees at once what others store. A
-// GPU has caches: there a wave may miss what another one has stored and not yet
-// released by a fence.
+// In the model, stores are immediately visible to all waves. A GPU has caches:
+// a load may not return a value that another wave has stored, but not yet
+// released with a fence. This class reports such loads.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,25 +15,24 @@
 
 namespace model {
 
-/// Keeps account of the words of global memory if somebody wants a report.
+/// Tracks the last store to each word of global memory if there is a \p Report.
 class UnreleasedStores {
 public:
-  /// Each pair of a load and a store goes to \p Report once, by their
-  /// addresses.
+  /// Prints each pair of a load and a store to \p Report once.
   explicit UnreleasedStores(llvm::raw_ostream *Report = nullptr)
       : Report(Report) {}
 
   void store(const uint8_t *To, const void *Wave, uint32_t Position);
   void load(const uint8_t *From, const void *Wave, uint32_t Position);
   void forget(const uint8_t *Word);
-  /// \p Wave has passed a fence.
+  /// Has to be called when \p Wave executes a fence.
   void release(const void *Wave);
 
 private:
   llvm::raw_ostream *Report;
   struct Store {
     const void *Wave;
-    unsigned Fences; // that the wave had passed
+    unsigned Fences; ///< Fences of the wave before the store.
     uint32_t Position;
   };
   std::unordered_map<uintptr_t, Store> Stores;

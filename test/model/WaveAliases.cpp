@@ -1,22 +1,23 @@
-//===- WaveAliases.cpp - Other names of registers -------------------------===//
+//===- WaveAliases.cpp - Aliases of registers -----------------------------===//
 
 #include "Wave.h"
 
 using namespace model;
 
-/// The first of a group says how much room it takes: constants need it for
-/// each of them, all others for two.
+/// The first alias of a group has its size, in units of one constant or two
+/// other operands.
 void Wave::alias(const Instruction &I) {
   if (Aliases.empty())
-    AnnouncedAliases = I.Count;
-  AnnouncedAliases -= I.Source[0].Kind == File::Constant
+    RemainingAliases = I.Count;
+  RemainingAliases -= I.Source[0].Kind == File::Constant
                           ? I.NumSources
                           : (I.NumSources + 1) / 2;
   for (unsigned N = 0; N < I.NumSources; ++N)
     Aliases.push_back({I.Destination[N], I.Source[N]});
 }
 
-/// What register \p Number of the file of \p O stands for, if not for itself.
+/// Returns the operand that replaces register \p Number in the file of \p O, or
+/// null if it has no alias.
 const Operand *Wave::findAlias(const Operand &O, unsigned Number) const {
   for (const Alias &A : Aliases)
     if (!O.Relative && A.Name.Kind == O.Kind && A.Name.Full == O.Full &&

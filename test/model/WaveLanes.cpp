@@ -1,10 +1,10 @@
-//===- WaveLanes.cpp - Values that lanes take from others -----------------===//
+//===- WaveLanes.cpp - Exchange values between lanes ----------------------===//
 
 #include "Wave.h"
 
 using namespace model;
 
-/// Gives all lanes what one of them has, which may be switched off.
+/// Reads the value of one lane, which can be inactive, in all lanes.
 void Wave::readFromLane(const Instruction &I, unsigned Step, Unit U,
                         unsigned Cycle, Lanes &To) {
   uint32_t From = I.Lane.Immediate;
@@ -19,8 +19,8 @@ void Wave::readFromLane(const Instruction &I, unsigned Step, Unit U,
   std::fill(std::begin(To.V), std::end(To.V), uint32_t(To.V[From]));
 }
 
-/// Lanes in the upper half of a cluster get the value of the last active one in
-/// the lower half. The others keep what they have.
+/// Lanes in the upper half of a cluster read the value of the last active lane
+/// in the lower half. The destination isn't changed in other lanes.
 void Wave::broadcast(const Instruction &I) {
   const LaneMask All = Active, HalfCluster = (LaneMask(1) << I.Count / 2) - 1;
   Lanes Value, Result{};
@@ -37,8 +37,8 @@ void Wave::broadcast(const Instruction &I) {
   Active = All;
 }
 
-/// The lane that \p Lane fetches from, in a block of \p Size; \p Lane itself if
-/// there is none.
+/// Returns the lane that \p Lane reads from in its block of \p Size lanes, or
+/// \p Lane if that is outside of the block.
 static unsigned getSource(ShuffleMode Mode, int Lane, int Index, int Size) {
   const int Place = Lane % Size;
   int From = Place;

@@ -1,4 +1,4 @@
-//===- WavePipes.cpp - Pipes of chips that manage them --------------------===//
+//===- WavePipes.cpp - Pipe instructions ----------------------------------===//
 
 #include "Wave.h"
 #include "llvm/Support/Endian.h"
@@ -8,24 +8,24 @@ namespace endian = llvm::support::endian;
 
 namespace {
 
-/// What the runtime tells about a pipe.
+/// The words of a pipe argument.
 struct Ring {
   uint32_t Capacity, Size;
   uint64_t Address;
 };
 
-/// In front of the packets.
+/// The header of a pipe, before its packets.
 struct Header {
   uint32_t First, Count, Reserved, Open;
 
   void reserve(const Ring &R, uint32_t Packets, bool ToWrite) {
-    const uint32_t Room = ToWrite ? R.Capacity - Count : Count;
-    if (!Packets || Room - Reserved < Packets)
+    const uint32_t Available = ToWrite ? R.Capacity - Count : Count;
+    if (!Packets || Available - Reserved < Packets)
       return;
     Reserved += Packets;
     ++Open;
   }
-  /// The last one hands over the packets of all reservations.
+  /// The last commit transfers the packets of all open reservations.
   void commit(const Ring &R, bool ToWrite) {
     if (--Open)
       return;
@@ -38,7 +38,7 @@ struct Header {
 
 } // namespace
 
-/// Serves one lane after the other; each sees what the one before it did.
+/// Lanes access the pipe one after the other.
 void Wave::pipe(const Instruction &I) {
   const Unit U = Unit::Memory;
   constexpr unsigned NumWords = 4;
@@ -68,7 +68,7 @@ void Wave::pipe(const Instruction &I) {
     else if (H.Open)
       H.commit(R, I.WritesPipe);
     else
-      return fail("commits packets that nobody reserved", LaneMask(1) << L);
+      return fail("commits packets without a reservation", LaneMask(1) << L);
     const uint32_t After[] = {H.First, H.Count, H.Reserved, H.Open};
     for (unsigned N = 0; N < NumWords; ++N)
       endian::write32le(Memory + 4 * N, After[N]);

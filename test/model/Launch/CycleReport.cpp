@@ -1,4 +1,4 @@
-//===- CycleReport.cpp ----------------------------------------------------===//
+//===- CycleReport.cpp - Print the cycles of a kernel ---------------------===//
 
 #include "CycleReport.h"
 #include "Chip/TargetFeatures.h"
@@ -7,7 +7,7 @@
 using llvm::format;
 using namespace model;
 
-/// How many waves share a processor's registers.
+/// Returns the number of waves that fit on a processor.
 static unsigned getNumWaves(unsigned Registers) {
   auto Value = [](E_KGPU_VALUE_ID Id) -> unsigned {
     return getTargetFeatures().getValue(Id);

@@ -1,6 +1,6 @@
-//===- CycleReport.h - What a program costs -------------------------------===//
+//===- CycleReport.h - Print the cycles of a kernel -----------------------===//
 //
-// One line of figures, which scripts/compare-cycles reads.
+// Prints a line of figures, which scripts/compare-cycles parses.
 //
 //===----------------------------------------------------------------------===//
 
@@ -12,19 +12,19 @@
 
 namespace model {
 
-/// What a program needs. Registers have four components.
+/// The resources of a program. Registers are groups of four components.
 struct Footprint {
   unsigned CodeWords, PrivateBytes, Registers;
 };
 
-/// The cycles of a wave, as the mean of all.
+/// The cycles of a wave, as the average over all waves.
 struct WaveCost {
   WaveCost(const CycleCounts &C, const Footprint &Needs);
 
-  unsigned Waves; ///< that share a processor
-  double Alone;   ///< without others
-  double Each;    ///< when the processor is full
-  /// What Each comes from.
+  unsigned Waves; ///< Occupancy: waves on a processor.
+  double Alone;   ///< Cycles if no other wave runs.
+  double Each;    ///< Cycles per wave on a fully occupied processor.
+  /// The resource that limits Each.
   enum { Instructions, Waits, Memory } Limit = Instructions;
 };
 

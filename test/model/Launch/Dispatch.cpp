@@ -1,4 +1,4 @@
-//===- Dispatch.cpp -------------------------------------------------------===//
+//===- Dispatch.cpp - Run an ND-range -------------------------------------===//
 
 #include "Dispatch.h"
 #include "llvm/Support/Format.h"
@@ -9,7 +9,7 @@ using namespace model;
 
 namespace {
 
-/// Who runs next, and for how long.
+/// Selects the wave that runs next, and for how long.
 class Schedule {
 public:
   explicit Schedule(unsigned Order) : IsRandom(Order), Random(Order) {}
@@ -20,10 +20,10 @@ public:
   unsigned chooseProcessor(unsigned Count) {
     return IsRandom ? Random() % Count : 0;
   }
-  /// Instructions until it is the turn of the group's next wave: few enough for
-  /// waves that wait for each other in a loop. Short turns are as likely as
-  /// long ones, so that waves are anything from one instruction to a barrier
-  /// apart.
+  /// Returns the number of instructions until the next wave of the group runs.
+  /// It is limited for waves that wait for each other in a loop. Short and long
+  /// turns are equally likely, so that the distance between waves varies from a
+  /// single instruction to everything between two barriers.
   uint64_t getTurn() {
     constexpr uint64_t Longest = 4096;
     return IsRandom ? 1 + Random() % (Longest >> 3 * (Random() % 5)) : Longest;
@@ -41,7 +41,7 @@ public:
             const DispatchOptions &Options, uint64_t Number,
             unsigned Processor);
 
-  /// Gives every wave a turn. Returns the first fault.
+  /// Runs each wave for a turn. Returns the first fault.
   std::string run(Schedule &Next);
   bool isDone() const {
     return llvm::all_of(Waves, [](const auto &W) { return W->isDone(); });
@@ -57,7 +57,7 @@ private:
   const Range &R;
   const DispatchOptions &Options;
   const uint32_t Id[3];
-  /// Smaller than the others at the end of a range that does not divide.
+  /// The last work-groups of an ND-range can be smaller.
   uint32_t Size[3];
   std::vector<uint8_t> Local;
   std::vector<std::unique_ptr<Wave>> Waves;
@@ -127,7 +127,8 @@ std::string WorkGroup::describe(unsigned Wave, const Fault &F) const {
   return OS.str();
 }
 
-/// All waves that are left wait: at the same place, or something is wrong.
+/// Continues after a barrier, which all remaining waves have reached. Returns a
+/// fault if they wait at different ones.
 std::string WorkGroup::waitTogether() {
   uint32_t Position = ~0u;
   for (unsigned N = 0; N < Waves.size(); ++N) {

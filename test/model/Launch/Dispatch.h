@@ -1,4 +1,4 @@
-//===- Dispatch.h - Runs an ND-range --------------------------------------===//
+//===- Dispatch.h - Run an ND-range ---------------------------------------===//
 
 #ifndef KCLC_MODEL_DISPATCH_H
 #define KCLC_MODEL_DISPATCH_H
@@ -7,7 +7,7 @@
 
 namespace model {
 
-/// Each runs one group at a time.
+/// The largest number of processors. Each runs one work-group at a time.
 constexpr unsigned MaxProcessors = 6;
 
 /// Unused dimensions have size 1 and offset 0.
@@ -22,8 +22,9 @@ struct Range {
   }
 };
 
-/// The registers in which a wave finds itself, as 4 * n + component; uniform
-/// registers count from 192. NotUsed for those that the program does not read.
+/// The registers that contain IDs and sizes when a wave starts, as 4 * n +
+/// component. Uniform registers are numbered from 192. NotUsed if the program
+/// doesn't read the value.
 struct LaunchRegisters {
   static constexpr uint32_t NotUsed = ~0u;
   uint32_t LocalId = 0;
@@ -34,22 +35,24 @@ struct LaunchRegisters {
 };
 
 struct DispatchOptions {
-  /// Every instruction goes here when set.
+  /// If set, prints each executed instruction.
   llvm::raw_ostream *Trace = nullptr;
-  /// Instructions that one wave may run before it counts as endless.
+  /// A wave that executes more instructions is reported as an infinite loop.
   uint64_t MaxSteps = uint64_t(1) << 25;
   Latencies Latency;
-  /// What all waves spent is added here when set.
+  /// If set, the cycles of all waves are added here.
   CycleCounts *Cycles = nullptr;
-  /// 0 runs groups one after the other, and their waves in turn. Other numbers
-  /// choose an order in which several groups and all their waves interfere.
+  /// The seed of a random schedule, in which several work-groups and all their
+  /// waves run interleaved. 0 runs one group after the other, and its waves in
+  /// turn.
   unsigned Order = 0;
-  /// Loads of what another wave has stored without a fence go here when set.
+  /// If set, reports loads of values that another wave has stored without a
+  /// fence.
   llvm::raw_ostream *Unreleased = nullptr;
 };
 
-/// Runs all work-groups. Returns the first fault with its
-/// instruction, address and work-item, or nothing.
+/// Runs all work-groups. Returns a description of the first fault, with its
+/// instruction, address and work-item, or an empty string.
 std::string dispatch(Program &P, GlobalMemory &Global, const Range &R,
                      const LaunchRegisters &Registers, uint32_t LocalBytes,
                      const DispatchOptions &Options = {});

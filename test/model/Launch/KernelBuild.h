@@ -1,4 +1,4 @@
-//===- KernelBuild.h - Builds a test kernel as its index says -------------===//
+//===- KernelBuild.h - Compile and link a test kernel ---------------------===//
 
 #ifndef KCLC_MODEL_KERNELBUILD_H
 #define KCLC_MODEL_KERNELBUILD_H
@@ -17,14 +17,15 @@ using Handle = std::unique_ptr<_cl_compiler_handle, HandleDeleter>;
 struct KernelBuild {
   cl_compiler_target Chip;
   uint32_t Attributes = CL_COMPILER_TARGET_32;
-  /// For every kernel, beside its own.
+  /// Build options, in addition to those of the kernel's entry.
   std::string Options = "";
-  /// Whether what follows -llvm holds for compiling, too.
+  /// Whether named options after -llvm also apply to compiling.
   bool Everywhere = false;
-  /// Whether the program tells from which line each instruction comes.
+  /// Whether the program contains line numbers.
   bool HasLines = false;
 
-  /// Compiles and links the file of \p K. Returns why that failed, or nothing.
+  /// Compiles and links the file of \p K. Returns an error message, or an empty
+  /// string.
   std::string run(llvm::StringRef Folder, const KernelCase &K,
                   Handle &Executable) const;
 };

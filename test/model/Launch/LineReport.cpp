@@ -1,4 +1,4 @@
-//===- LineReport.cpp -----------------------------------------------------===//
+//===- LineReport.cpp - Print the cycles of source lines ------------------===//
 
 #include "LineReport.h"
 #include "Formats/ObjectSections.h"
@@ -14,10 +14,11 @@ using Share = CycleCounts::Share;
 
 namespace {
 
-/// The program's table of source lines.
+/// The mapping from instructions to source lines.
 class LineTable {
 public:
-  using Line = std::pair<uint32_t, uint32_t>; // file and number
+  using Line =
+      std::pair<uint32_t, uint32_t>; ///< Index of the file, line number.
 
   explicit LineTable(const _cl_compiler_program &Program);
   std::map<Line, Share> addUp(ArrayRef<Share> Shares) const;
@@ -77,7 +78,7 @@ void LineTable::print(raw_ostream &OS, Line L) const {
 
 void model::printLines(const CycleCounts &C, const Footprint &Needs,
                        const _cl_compiler_program &Program, raw_ostream &OS) {
-  constexpr size_t Most = 10;
+  constexpr size_t MaxLines = 10;
   const WaveCost Cost(C, Needs);
   const auto Measure = [&](const Share &S) {
     return Cost.Limit == WaveCost::Memory  ? S.MemoryAccesses
@@ -85,7 +86,7 @@ void model::printLines(const CycleCounts &C, const Footprint &Needs,
                                            : S.Busy;
   };
   static const char *const Limits[] = {"instructions", "waits",
-                                       "accesses of memory"};
+                                       "memory accesses"};
   OS << format("%.0f cycles a wave, limited by its ", Cost.Each)
      << Limits[Cost.Limit] << "\n  share    busy   waits  memory\n";
 
@@ -99,7 +100,7 @@ void model::printLines(const CycleCounts &C, const Footprint &Needs,
   uint64_t All = 0;
   for (const auto &[Line, Sum] : Lines)
     All += Measure(Sum);
-  Lines.resize(std::min(Lines.size(), Most));
+  Lines.resize(std::min(Lines.size(), MaxLines));
   for (const auto &[Line, Sum] : Lines) {
     if (100 * Measure(Sum) < All)
       break;

@@ -1,4 +1,4 @@
-//===- LineReport.h - Which source lines cost time ------------------------===//
+//===- LineReport.h - Print the cycles of source lines --------------------===//
 
 #ifndef KCLC_MODEL_LINEREPORT_H
 #define KCLC_MODEL_LINEREPORT_H
@@ -8,8 +8,8 @@
 
 namespace model {
 
-/// The most expensive lines of a program with debug information, by what limits
-/// it when the processor is full.
+/// Prints the most expensive lines of a program with debug information, by the
+/// resource that limits its speed on a fully occupied processor.
 void printLines(const CycleCounts &C, const Footprint &Needs,
                 const _cl_compiler_program &Program, llvm::raw_ostream &OS);
 

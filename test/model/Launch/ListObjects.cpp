@@ -1,12 +1,12 @@
-//===- ListObjects.cpp - What the compiler makes of all tests, as a list --===//
+//===- ListObjects.cpp - Print hashes of all test programs ----------------===//
 //
 //   list-objects TESTS [OPTIONS]
 //
-// Compiles all kernels and shaders below the folder of tests, on a chip of each
-// generation, with narrow and with wide pointers, in as many threads as the
-// machine runs at once. Prints a line for each program object with its size and
-// a hash, or with the reason why there is none. Two equal lists show that a
-// change of the compiler, or another machine, changes no program.
+// Compiles all kernels and shaders in the folder TESTS, for a chip of each
+// generation, with 32-bit and 64-bit pointers. Prints a line for each program
+// object with its size and a hash, or the error message. Equal lists before and
+// after a change show that the compiler generates the same code; so do equal
+// lists from two hosts.
 //
 //===----------------------------------------------------------------------===//
 
@@ -28,7 +28,7 @@ using namespace model;
 namespace {
 struct TestProgram {
   std::string Name;
-  /// Returns why there is no object, or nothing.
+  /// Returns an error message, or an empty string.
   std::function<std::string(uint32_t Chip, bool Wide, std::string &Object)>
       Compile;
 };
@@ -42,7 +42,8 @@ static std::string read(const std::string &File) {
       .str();
 }
 
-/// The files with that ending below \p Folder, in the order of their names.
+/// Finds the files in \p Folder with this extension, recursively. Sorts them by
+/// name.
 static std::vector<std::string> findFiles(const std::string &Folder,
                                           StringRef Ending) {
   std::vector<std::string> Files;
@@ -84,7 +85,8 @@ static void addKernels(const std::string &Folder, const std::string &Options,
          }});
 }
 
-/// Most shaders need what stands in one of \p Heads, the folder of inputs.
+/// Most shaders need the declarations of pixel.ll or compute.ll in the folder
+/// \p Heads.
 static void addShader(const std::string &File, const std::string &Heads,
                       std::vector<TestProgram> &Programs) {
   std::string Text = read(File);

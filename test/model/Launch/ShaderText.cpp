@@ -1,4 +1,4 @@
-//===- ShaderText.cpp - Shaders as assembly text --------------------------===//
+//===- ShaderText.cpp - Assembly text of shaders --------------------------===//
 
 #include "ShaderText.h"
 #include "Assembly/Assembler.h"
@@ -47,7 +47,7 @@ static std::string writeObject(KGPUProgramObject &Object) {
 //===----------------------------------------------------------------------===//
 
 namespace {
-/// The word of a program object that a declaration gives.
+/// The word of a program object that a declaration sets.
 struct DeclaredWord {
   StringLiteral Declaration;
   KGPU_SECT_TYPE Section;
@@ -59,7 +59,7 @@ public:
   explicit ObjectWriter(const ShaderObject &Shader)
       : Shader(Shader), Records(Shader.Records) {}
 
-  /// Returns what is wrong with the text, or nothing.
+  /// Returns an error message, or an empty string.
   std::string write(std::string &Result);
 
 private:
@@ -123,10 +123,11 @@ static constexpr DeclaredWord DeclaredWords[] = {
 #undef WORD
 };
 
-/// The number of the keyword CS.
+/// The value of the keyword CS.
 constexpr unsigned ComputeMode = 7;
 
-/// Most words of a stage have a meaning only for its driver.
+/// Returns a declaration that isn't supported here. Most declarations of shader
+/// stages are only for their drivers.
 std::string ObjectWriter::findUnknownDeclaration() const {
   StringSet<> Known = {"DCL_SM", "DCL_CHIP_ID", "DCL_ATTRIBUTES_ADDR",
                        "DCL_ATTRIBUTES_UAV"};
@@ -140,7 +141,8 @@ std::string ObjectWriter::findUnknownDeclaration() const {
   return Records.BufferAddresses.empty() ? "" : "DCL_DX_UAV";
 }
 
-/// The assembler looks for those that branches and the program's start name.
+/// Returns an undefined label of a declaration. The assembler checks the labels
+/// of branches and of the program's start.
 std::string ObjectWriter::findUndefinedLabel() const {
   for (const auto &Number : Records.Numbers) {
     const StringRef Label = Number.second.Label;
@@ -150,7 +152,7 @@ std::string ObjectWriter::findUndefinedLabel() const {
   return "";
 }
 
-/// Each chip executes the encoding of one generation.
+/// Whether the current chip executes the encoding of \p Generation.
 static bool isForThisChip(unsigned Generation) {
   const KGPUTargetFeatures &Chip = getTargetFeatures();
   const bool IsMk6 = Chip.getFlag(KF_HAS_MK6_ENCODING);
@@ -218,7 +220,7 @@ void ObjectWriter::setDeclaredWords() {
             Declared.Label.empty() ? Declared.Value
                                    : Shader.Labels.lookup(Declared.Label));
   }
-  // Others count in vec4s.
+  // These fields count groups of four components.
   const auto CountVectors = [&](StringRef Components) {
     return divideCeil(Records.get(Components).getValueOr(0), 4);
   };
@@ -280,13 +282,13 @@ std::string ObjectWriter::write(std::string &Result) {
   else if (!readObject(*Records.BaseObject, Object))
     return "the base object is no program object";
   if (!isForThisChip(Shader.Generation))
-    return "the text's dcl_archtype is not that of the chip";
+    return "dcl_archtype doesn't match the chip";
   const std::string Label = findUndefinedLabel();
   if (!Label.empty())
     return "no label is called " + Label;
   const std::string Unknown = findUnknownDeclaration();
   if (!Unknown.empty())
-    return "only a driver knows where a program object has " + Unknown;
+    return Unknown + " is only supported by drivers";
   setHeader();
   setDeclaredWords();
   setTables();
@@ -317,8 +319,8 @@ std::string model::assembleShader(StringRef Name, StringRef Text,
 // To a text
 //===----------------------------------------------------------------------===//
 
-/// The assembler's text for a word. What it would make another word of, up to
-/// bits that no text tells, stands there as a number.
+/// Disassembles a word. If the text doesn't assemble to the same word, returns
+/// the word as a number.
 static std::string getStatement(uint64_t Word, unsigned Generation) {
   const std::string Text = dump_instrs(&Word, Generation);
   Options Options = getOptions("");
@@ -329,7 +331,7 @@ static std::string getStatement(uint64_t Word, unsigned Generation) {
   return "raw_instruction " + ("0x" + utohexstr(Word)) + "; // " + Text;
 }
 
-/// Where a word branches to.
+/// Returns the target of a branch, or None for other instructions.
 static Optional<uint64_t> getTarget(size_t PC, uint64_t Word, StringRef Text) {
   if (CInstrIsa::Class.get(Word) != KIC_FLOW || !Text.contains('#'))
     return None;
@@ -337,11 +339,11 @@ static Optional<uint64_t> getTarget(size_t PC, uint64_t Word, StringRef Text) {
 }
 
 namespace {
-/// Labels for places that other words or declarations name.
+/// Labels for the targets of branches and declarations.
 class LabelList {
 public:
   explicit LabelList(size_t Size) : Size(Size) {}
-  /// Without one, where there is no code.
+  /// Returns the label at \p PC, or an empty string if that isn't in the code.
   std::string add(uint64_t PC) {
     if (PC > Size)
       return "";

@@ -1,7 +1,7 @@
-//===- ShaderText.h - Shaders as assembly text ----------------------------===//
+//===- ShaderText.h - Assembly text of shaders ----------------------------===//
 //
-// Program objects can be written down, changed by hand, and made of the text
-// again. A text may also describe a whole program by its declarations:
+// Prints program objects as text, which can be edited and assembled again. A
+// text can also describe a complete program by declarations:
 //
 //   dcl_archtype Lx6;
 //   dcl_sm CS;
@@ -20,13 +20,13 @@
 
 namespace model {
 
-/// Makes a program object of a text. Returns what is wrong with it, or nothing.
-/// Messages begin with \p Name.
+/// Assembles a text to a program object. Returns error messages, which begin
+/// with \p Name, or an empty string.
 std::string assembleShader(llvm::StringRef Name, llvm::StringRef Text,
                            std::string &Object);
 
-/// A text that gives \p Object again. It holds the object itself, of which the
-/// assembler replaces the code and what the text declares.
+/// Prints \p Object as text. The text contains the encoded object without its
+/// code; when assembled, the declarations override its records.
 std::string writeShader(llvm::StringRef Object);
 
 } // namespace model

@@ -278,7 +278,7 @@ TEST(Model, FaultsNameInstructionAndWorkItem) {
       {{nop(0), jump(-1)}, "work-item 0: does not end"},
       {{nop(0)}, "runs beyond the end"},
       {{two(28, p(0), r(0, 'x'), imm(1)) | SY, nop(6), br(0, 2), nop(0), End},
-       "meet again where there is no (jp)"},
+       "reconverge without (jp)"},
       {{two(20, p(3), r(0, 'x'), imm(0)) | SY | rpt(1)},
        "writes beyond the last register"},
       {{0xA080000000000000}, "texture"},

@@ -1,13 +1,13 @@
-//===- MadeUpLaunch.cpp ---------------------------------------------------===//
+//===- GeneratedLaunch.cpp - Generate arguments for a kernel --------------===//
 
-#include "MadeUpLaunch.h"
+#include "GeneratedLaunch.h"
 #include "llvm/ADT/StringSwitch.h"
 
 using namespace llvm;
 
 static constexpr unsigned NumItems = 256;
 
-/// The scalar type in "float4*"; integers for structures.
+/// Returns the scalar type of "float4*", and int for structures.
 static StringRef getScalar(StringRef Type) {
   const StringRef Name = Type.take_while(isAlpha);
   return StringSwitch<StringRef>(Name)
@@ -25,7 +25,7 @@ static unsigned getBytes(StringRef Scalar) {
       .Default(4);
 }
 
-static json::Object makeUpImage(StringRef Type) {
+static json::Object generateImage(StringRef Type) {
   StringRef Shape = Type.drop_front(Type.find("image") + 5).split("_t").first;
   const bool IsDepth = Shape.consume_back("_depth");
   json::Object Image{
@@ -41,7 +41,7 @@ static json::Object makeUpImage(StringRef Type) {
   return Image;
 }
 
-static json::Object makeUpArgument(const _cl_compiler_kernel_arg_dil &A) {
+static json::Object generateArgument(const _cl_compiler_kernel_arg_dil &A) {
   const StringRef Type = A.type_name ? A.type_name : "";
   const StringRef Scalar = getScalar(Type);
   const bool IsFraction =
@@ -50,14 +50,14 @@ static json::Object makeUpArgument(const _cl_compiler_kernel_arg_dil &A) {
   case CL_COMPILER_ARG_POINTER:
     if (A.address_qualifier == CL_COMPILER_ADDRESS_LOCAL)
       return json::Object{{"kind", "local"}, {"bytes", 16 * NumItems}};
-    // Numbers that do as indices, divisors and counts. Kernels also read in
-    // front of the first element, where the application has a border.
+    // The values are valid indexes, divisors and counts. The pointer is in the
+    // buffer, since some kernels read a border before the first element.
     return json::Object{
         {"kind", "buffer"},       {"access", "scratch"},
         {"type", Scalar},         {"count", 4 * NumItems * NumItems},
         {"start", 16 * NumItems}, {"init", json::Array{"random", 1, 1, 1, 63}}};
   case CL_COMPILER_ARG_IMAGE:
-    return makeUpImage(Type);
+    return generateImage(Type);
   case CL_COMPILER_ARG_SAMPLER:
     return json::Object{{"kind", "sampler"}};
   case CL_COMPILER_ARG_PIPE:
@@ -72,18 +72,18 @@ static json::Object makeUpArgument(const _cl_compiler_kernel_arg_dil &A) {
   }
 }
 
-json::Object model::makeUpLaunch(const _cl_compiler_program &Program,
-                                 unsigned Number, StringRef File) {
+json::Object model::generateLaunch(const _cl_compiler_program &Program,
+                                   unsigned Number, StringRef File) {
   const _cl_compiler_kernel_dil &Kernel = Program.kernels[Number];
   const uint32_t *Required = Kernel.reqd_work_group_size;
-  // Kernels of one dimension do the same in each row.
+  // One-dimensional kernels compute the same in each row.
   json::Array Local{16, 4}, Global{32, 8}, Arguments;
   if (Required[0]) {
     Local = json::Array{Required[0], Required[1], Required[2]};
     Global = json::Array{2 * Required[0], 2 * Required[1], Required[2]};
   }
   for (unsigned N = 0; N < Kernel.num_args; ++N)
-    Arguments.push_back(makeUpArgument(Kernel.args[N]));
+    Arguments.push_back(generateArgument(Kernel.args[N]));
   return json::Object{{"file", File},
                       {"kernel", Kernel.name},
                       {"global", std::move(Global)},
