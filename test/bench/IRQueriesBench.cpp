@@ -1,4 +1,4 @@
-//===- IRQueriesBench.cpp - Questions that passes ask of every call -------===//
+//===- IRQueriesBench.cpp - Queries of IR that passes use often -----------===//
 
 #include "IR/AttributeWord.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -9,7 +9,7 @@
 
 using namespace llvm;
 
-// A call of a function in a module with a hundred intrinsics.
+// Queries a call in a module with a hundred intrinsics.
 static void getIntrinsicIDOfCall(benchmark::State &State, unsigned Id) {
   KContext C;
   Module M("m", C);

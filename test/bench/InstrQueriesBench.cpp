@@ -1,7 +1,7 @@
-//===- InstrQueriesBench.cpp - Questions about every instruction ----------===//
+//===- InstrQueriesBench.cpp - Queries of machine instructions ------------===//
 //
-// Most passes ask these for every operand, so none may allocate: a benchmark
-// that does ends with an error. Times are for one instruction.
+// Most passes query these properties for each operand. They must not allocate
+// memory, which is reported as an error. Times are for one instruction.
 //
 //===----------------------------------------------------------------------===//
 
@@ -25,7 +25,8 @@ extern "C" void *malloc(size_t Size) {
   return __libc_malloc(Size);
 }
 
-/// A block with the mix of a typical kernel: mostly arithmetic, some memory.
+/// Returns a block with the instructions of a typical kernel: mostly
+/// arithmetic.
 static const MachineBasicBlock &getLargeBlock() {
   static LLVMContext Context;
   static Module M("bench", Context);
@@ -65,8 +66,8 @@ static const MachineBasicBlock &getLargeBlock() {
   return *Block;
 }
 
-static void ask(benchmark::State &State,
-                unsigned (*Query)(const MachineInstr &)) {
+static void runQuery(benchmark::State &State,
+                     unsigned (*Query)(const MachineInstr &)) {
   const MachineBasicBlock &MBB = getLargeBlock();
   size_t Before = NumAllocations;
   auto I = MBB.instr_begin(), End = MBB.instr_end();
@@ -79,9 +80,9 @@ static void ask(benchmark::State &State,
     State.SkipWithError("allocates memory");
 }
 
-#define QUERY(NAME, ANSWER)                                                    \
-  BENCHMARK_CAPTURE(ask, NAME,                                                 \
-                    [](const MachineInstr &MI) -> unsigned { return ANSWER; })
+#define QUERY(NAME, RESULT)                                                    \
+  BENCHMARK_CAPTURE(runQuery, NAME,                                            \
+                    [](const MachineInstr &MI) -> unsigned { return RESULT; })
 QUERY(nothing, 0);
 QUERY(instructionClass, II::getInstrClass(MI));
 QUERY(property, II::isMemTypePrivate(MI));

@@ -1,10 +1,10 @@
-//===- ReportBench.cpp - How long the report of a program takes -----------===//
+//===- ReportBench.cpp - Time to print the report of a program ------------===//
 
 #include "kclc/cl_compiler.h"
 #include <benchmark/benchmark.h>
 #include <string>
 
-/// A kernel of some 10,000 instructions, as one program.
+/// Compiles and links a kernel with about 10,000 instructions.
 static _cl_compiler_handle *makeLargeProgram() {
   std::string Source = "kernel void large(global uint *p) { uint x = *p;\n";
   for (unsigned I = 0; I < 2500; ++I)

@@ -1,4 +1,4 @@
-//===- FloatModes.h - How the machine that runs tests treats denormals ----===//
+//===- FloatModes.h - Floating-point modes of the host --------------------===//
 
 #ifndef KCLC_TEST_FLOATMODES_H
 #define KCLC_TEST_FLOATMODES_H
@@ -9,7 +9,7 @@
 #include <xmmintrin.h>
 #endif
 
-/// The calling thread's modes of floating-point arithmetic.
+/// Gets and sets the floating-point control register of the calling thread.
 struct FloatModes {
 #ifdef __aarch64__
   static constexpr unsigned FlushDenormals = 1 << 24;

@@ -1,4 +1,4 @@
-//===- ChipOption.h - Chips by name or number -------------------*- C++ -*-===//
+//===- ChipOption.h - Command-line option for a chip ------------*- C++ -*-===//
 
 #ifndef KCLC_TEST_TOOLS_CHIPOPTION_H
 #define KCLC_TEST_TOOLS_CHIPOPTION_H
@@ -6,7 +6,7 @@
 #include "Chip/TargetFeatures.h"
 #include "llvm/Support/CommandLine.h"
 
-/// None when no chip has that name, and \p Text is no number either.
+/// Parses the name or number of a chip. Returns None if \p Text is neither.
 inline llvm::Optional<unsigned> findChip(llvm::StringRef Text) {
   for (E_KGPU_ASICCHIPID Chip : getKnownChips())
     if (KGPUChipID::chipID2ChipIdString(Chip, false) == Text)
@@ -15,7 +15,7 @@ inline llvm::Optional<unsigned> findChip(llvm::StringRef Text) {
   return Text.getAsInteger(0, Number) ? llvm::None : llvm::Optional(Number);
 }
 
-/// For a cl::opt.
+/// Parses chips for ChipOption.
 struct ChipParser : llvm::cl::parser<unsigned> {
   using parser::parser;
   bool parse(llvm::cl::Option &O, llvm::StringRef, llvm::StringRef Text,

@@ -1,4 +1,4 @@
-//===- CommandLine.h - Options of the tools ---------------------*- C++ -*-===//
+//===- CommandLine.h - Parse command-line options ---------------*- C++ -*-===//
 
 #ifndef KCLC_TEST_TOOLS_COMMANDLINE_H
 #define KCLC_TEST_TOOLS_COMMANDLINE_H
@@ -6,7 +6,7 @@
 #include "llvm/Support/CommandLine.h"
 #include "llvm/Support/raw_ostream.h"
 
-/// For a number that is one of a few.
+/// Parses an option that accepts only the numbers \p Choices.
 template <unsigned... Choices>
 struct ChoiceParser : llvm::cl::parser<unsigned> {
   using parser::parser;
@@ -25,8 +25,9 @@ template <unsigned... Choices>
 using ChoiceOption = llvm::cl::opt<unsigned, false, ChoiceParser<Choices...>>;
 using LevelOption = ChoiceOption<0, 1, 2, 3>;
 
-/// Ends the process where an option is wrong. LLVM takes every word that begins
-/// with an h for -h, even "--hed=FILE", and would end with success.
+/// Parses the options, and exits after an error. LLVM parses all unknown
+/// options that begin with h as -h, even "--hed=FILE", and would exit
+/// successfully.
 inline void parseCommandLine(int Count, const char *const *Arguments,
                              llvm::StringRef Overview = "") {
   for (llvm::StringRef Text : llvm::makeArrayRef(Arguments, Count)) {

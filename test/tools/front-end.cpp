@@ -1,6 +1,7 @@
-//===- front-end.cpp - Prints the IR that the front end makes -------------===//
+//===- front-end.cpp - Run the front end ----------------------------------===//
 //
-// Messages go to standard output too, so that one FileCheck sees both.
+// Prints the IR that the front end generates. Messages are printed to standard
+// output, too, so that a single FileCheck can match both.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,21 +1,21 @@
-//===- kclc-llc.cpp - Runs the code generator, or parts of it -------------===//
+//===- kclc-llc.cpp - Run the code generator or single passes -------------===//
 //
-// Reads IR or MIR, runs the code-generation pipeline of a chip and writes the
-// machine code as MIR, with -S as assembly text, with -filetype=obj as an ELF
-// object for tools that ask where functions, lines and data are:
+// Reads IR or MIR, runs the code generator, and writes the machine code as MIR.
+// -S writes assembly text, -filetype=obj an ELF object for tools that read
+// symbols and line tables.
 //
 //   kclc-llc -stop-before=kgpu-pre-emit kernel.ll > function.mir
 //   kclc-llc -run-pass=kgpu-pre-emit,kgpu-safe-mode-nop function.mir
 //
-// What earlier passes left in the target machine, such as the constant
-// registers that are free, is in no dump. To replay the library's code
-// generator, give -linked what -print-before=kgpu-global-packing shows;
-// -stop-before then writes what a single pass reads.
+// Dumps don't contain the state of the target machine, such as the allocation
+// of constant registers. To reproduce what the code generator does in the
+// library, compile the output of -print-before=kgpu-global-packing with
+// -linked. With -stop-before, this writes the input of a single pass.
 //
-// With -print-state the state of the module that the passes left behind comes
-// first, as comments. -start-before, -start-after, -stop-before, -stop-after
-// and -verify-machineinstrs work as in LLVM's own llc. The module's triple
-// chooses the form of the target; without one it is the 32-bit form.
+// -print-state prints the state of the target machine after the passes, as
+// comments before the machine code. -start-before, -start-after, -stop-before,
+// -stop-after and -verify-machineinstrs work as in LLVM's llc. The target is
+// that of the module's triple, by default the 32-bit one.
 //
 //===----------------------------------------------------------------------===//
 
@@ -58,7 +58,7 @@ static cl::list<std::string> PassNames("run-pass", cl::CommaSeparated,
 static ChipOption Chip("chip", cl::init(0x44021400),
                        cl::desc("Name or number of the chip to compile for"));
 static cl::opt<std::string> TripleText("mtriple",
-                                       cl::desc("Instead of the module's"));
+                                       cl::desc("Override the target triple"));
 static LevelOption OptLevel("O", cl::Prefix, cl::init(2),
                             cl::desc("Optimisation level, 0 to 3"));
 
@@ -67,35 +67,35 @@ static cl::opt<bool> PrintState("print-state",
 
 enum class OutputKind { MIR, Assembly, Object };
 static cl::opt<OutputKind>
-    FileType("filetype", cl::desc("What to write"),
+    FileType("filetype", cl::desc("Output format"),
              cl::values(clEnumValN(OutputKind::MIR, "mir", "machine code"),
                         clEnumValN(OutputKind::Assembly, "asm", "text"),
                         clEnumValN(OutputKind::Object, "obj", "ELF object")));
 static cl::opt<bool> PrintAssembly("S", cl::desc("The same as -filetype=asm"));
 
 static cl::opt<bool>
-    Linked("linked", cl::desc("Take a program as the library's linker leaves "
-                              "it through the library's passes over IR"));
+    Linked("linked", cl::desc("The input is a linked program: run the code "
+                              "generator's IR passes first"));
 
-// Compile options that the driver derives from its own.
+// Options of the code generator that the library's driver sets.
 static cl::opt<bool> AliasTP("alias-tp",
-                             cl::desc("Samples may have aliased operands"));
+                             cl::desc("Allow aliased operands of samples"));
 static cl::opt<bool>
     Evacuate("evacuate",
-             cl::desc("Compute values behind code that needs many registers"));
+             cl::desc("Move computations out of regions of high register "
+                      "pressure"));
 static cl::opt<bool>
     SinglePool("single-pool",
                cl::desc("Half registers share the storage of full ones"));
-static cl::opt<bool>
-    NewerRules("newer-rules",
-               cl::desc("Follow the newer rules of shaders (option 90)"));
-static cl::opt<bool>
-    Predication("predication",
-                cl::desc("Predicate the code of small branches"));
+static cl::opt<bool> NewerRules(
+    "newer-rules",
+    cl::desc("Use the newer wave size rules of shaders (option 90)"));
+static cl::opt<bool> Predication("predication",
+                                 cl::desc("Predicate short branches"));
 
 static ChoiceOption<1, 2>
     Selector("enable-kgpu-isel", cl::init(1),
-             cl::desc("2: LLVM's pass offers instructions to ours"));
+             cl::desc("2: select instructions by SelectionDAG"));
 
 [[noreturn]] static void fail(const Twine &Message) {
   WithColor::error(errs(), "kclc-llc") << Message << '\n';
@@ -181,7 +181,7 @@ static void addPasses(KGPUTargetMachine &TM, legacy::PassManager &Passes,
   }
 }
 
-/// What the library does with the kernels of \p M in front of the pipeline.
+/// Runs the IR passes that precede the code generator in the library.
 static void prepareLinked(Module &M, KGPUTargetMachine &TM) {
   BackEndOptions Options = BackEndOptions::forKernels();
   Options[OPT_OPT_LEVEL] = OptLevel;

@@ -1,8 +1,8 @@
-//===- FoldedCallsTest.cpp - Constants as the GPU computes them -----------===//
+//===- FoldedCallsTest.cpp - Constant folding equals the GPU --------------===//
 //
-// Every function that can be folded is, for edge cases and random numbers, and
-// a shader calls it with the same numbers from memory. KCLC_TEST_CHIP chooses
-// the chip.
+// Constant-folds all intrinsics that can be folded, with edge cases and random
+// numbers, and compares the results with those of a shader that loads the same
+// operands from memory. KCLC_TEST_CHIP selects the chip.
 //
 //===----------------------------------------------------------------------===//
 
@@ -30,12 +30,12 @@ static uint32_t getChip() {
 }
 
 //===----------------------------------------------------------------------===//
-// What is called
+// Calls to test
 //===----------------------------------------------------------------------===//
 
 namespace {
-/// An intrinsic for some types; operands from the first given one on are
-/// constants in the program, too.
+/// An intrinsic with its overloaded types. Operands from FirstMode on have the
+/// constant values Modes.
 struct Callee {
   unsigned Id;
   SmallVector<Type *, 2> Types;
@@ -51,8 +51,8 @@ static Type *getType(LLVMContext &C, StringRef Name) {
   return Type::getIntNTy(C, IsWide ? 32 : 16);
 }
 
-/// From a name like llvm.kstr.f322s16; source and result, a saturate flag and a
-/// rounding.
+/// Adds a conversion such as llvm.kstr.f322s16, whose name contains the types
+/// of operand and result. Its modes are a saturation flag and a rounding mode.
 static void addConversion(LLVMContext &C, unsigned Id,
                           std::vector<Callee> &All) {
   const StringRef Name = StringRef(KGPU::getBaseName(Id)).substr(10);
@@ -65,13 +65,14 @@ static void addConversion(LLVMContext &C, unsigned Id,
            1});
 }
 
-/// Whether the instruction only takes full registers.
+/// Whether the instruction only exists for full registers.
 static bool isAlwaysWide(unsigned Id) {
   return Id == Intrinsic::kgpu_bfi || Id == Intrinsic::kgpu_umull16 ||
          Id == Intrinsic::kgpu_umadsh || Id == Intrinsic::kgpu_mmadsh;
 }
 
-/// How many values the last operand has, if it says what the call does.
+/// Returns the number of valid values for the last operand if it selects a
+/// mode, else 0.
 static unsigned countModes(unsigned Id) {
   switch (Id) {
   case Intrinsic::kgpu_absneg:
@@ -96,7 +97,7 @@ static void addCalls(LLVMContext &C, unsigned Id, std::vector<Callee> &All) {
   const unsigned NumModes = countModes(Id);
   for (StringRef T : {IsFloat ? "f32" : "s32", IsFloat ? "f16" : "s16"})
     for (unsigned Mode = 0; Mode != std::max(NumModes, 1u); ++Mode) {
-      // Only whole registers have an upper half to choose.
+      // Modes that select the upper half need full registers.
       if (T == "s16" &&
           (isAlwaysWide(Id) || (Id == Intrinsic::kgpu_cat && Mode)))
         continue;
@@ -141,7 +142,8 @@ static ArrayRef<uint64_t> getEdges(const Type &T) {
                         : makeArrayRef(Integers);
 }
 
-/// Small ones as often as large ones, since many operands are amounts.
+/// Returns numbers of random magnitude, since small ones matter as shift
+/// amounts.
 static uint64_t getRandom(const Type &T, std::mt19937_64 &Random) {
   const ArrayRef<uint64_t> Edges = getEdges(T);
   if (Random() % 4 == 0)
@@ -159,7 +161,7 @@ static Constant *getConstant(Type *T, uint64_t Bits) {
   return ConstantFP::get(T->getContext(), APFloat(T->getFltSemantics(), Value));
 }
 
-/// Makes one of all NaNs, which differ by what made them.
+/// Returns the same bits for all NaNs, since their payloads differ.
 static uint64_t getBits(const Constant &C) {
   if (const auto *I = dyn_cast<ConstantInt>(&C))
     return I->getZExtValue();
@@ -168,7 +170,7 @@ static uint64_t getBits(const Constant &C) {
 }
 
 //===----------------------------------------------------------------------===//
-// Both ways
+// Comparison
 //===----------------------------------------------------------------------===//
 
 namespace {
@@ -190,7 +192,7 @@ private:
   const Callee &Call;
   std::unique_ptr<Module> M;
   CallInst *Made;
-  unsigned NumOperands; ///< That come from memory.
+  unsigned NumOperands; ///< Operands that are loaded from memory.
   std::vector<uint64_t> Numbers;
 };
 } // namespace
@@ -204,7 +206,7 @@ Comparison::Comparison(KContext &C, const Callee &Call) : C(C), Call(Call) {
     for (unsigned N = 0; N != NumOperands; ++N) {
       const Type &T = *Made->getArgOperand(N)->getType();
       const ArrayRef<uint64_t> Edges = getEdges(T);
-      // All pairs of edges come first.
+      // The first work-items test all pairs of edge cases.
       unsigned Edge = Item;
       for (unsigned I = 0; I != N; ++I)
         Edge /= Edges.size();

@@ -1,4 +1,4 @@
-//===- ComputeTest.cpp - What the ALU and conversions compute -------------===//
+//===- ComputeTest.cpp - Results of the ALU and of conversions ------------===//
 
 #include "ALU.h"
 #include "Arithmetic.h"
@@ -83,8 +83,8 @@ TEST(ModelCompute, ALU) {
     EXPECT_EQ(run(Case.Word, Case.A, Case.B, Case.C), Case.Result) << Case.What;
 }
 
-// The sequence that forms a 64-bit product checks what the half selections of
-// three operations mean together.
+// Computes a 64-bit product with the instructions that the compiler generates
+// for it, which combine halves of their operands.
 TEST(ModelCompute, HighProduct) {
   const uint64_t H0 = alu3::Negate0::put(1), H1 = alu3::Negate1::put(1),
                  H2 = alu3::Negate2::put(1);

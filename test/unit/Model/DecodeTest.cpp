@@ -1,11 +1,11 @@
-//===- DecodeTest.cpp -----------------------------------------------------===//
+//===- DecodeTest.cpp - Decoding of instruction words ---------------------===//
 
 #include "Instruction.h"
 #include "Words.h"
 
 using namespace model;
 
-// Words worked out by hand from the layout, not with the builder.
+// These words were encoded manually, not with Words.h.
 TEST(ModelDecode, KnownWords) {
   const struct {
     uint64_t Word;

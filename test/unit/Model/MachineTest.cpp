@@ -1,4 +1,4 @@
-//===- MachineTest.cpp - Programs of a few words --------------------------===//
+//===- MachineTest.cpp - Run short programs on the model ------------------===//
 
 #include "Dispatch.h"
 #include "Words.h"
@@ -8,8 +8,9 @@ using namespace model;
 
 namespace {
 
-/// One buffer of words, whose address is in c0 (and c1); r0 holds the ids,
-/// ur0 the first global id of the group.
+/// Runs a program with a buffer of words. Its address is in c0 (and c1), the
+/// local IDs are in r0, and the global ID of the group's first work-item is in
+/// ur0.
 struct Runner {
   bool Wide = false;
   uint32_t Items = 64, LocalSize = 64, LocalBytes = 0, StackSize = 0;
@@ -51,7 +52,8 @@ struct Runner {
   }
 };
 
-// r0.x: global id; r1.x: address of the item's word (32-bit form).
+// Computes the global ID in r0.x, and the address of the work-item's word in
+// r1.x, for 32-bit pointers.
 const std::vector<uint64_t> Address = {
     two(17, r(0, 'x'), r(0, 'x'), ur(0)) | SY, nop(3),
     two(54, r(1, 'x'), r(0, 'x'), imm(2)),     nop(3),
@@ -89,7 +91,7 @@ TEST(Model, CountsSlotsAndWaits) {
   R.Items = 128;
   EXPECT_EQ(R.run(Address +
                   std::vector<uint64_t>{
-                      ld(LDG, r(1, 'y'), r(1, 'x')), // in slot 18
+                      ld(LDG, r(1, 'y'), r(1, 'x')), // In cycle 18.
                       ld(LDG, r(1, 'z'), r(1, 'x')),
                       two(17, r(1, 'y'), r(1, 'y'), imm(7)) | SY,
                       End,
@@ -100,14 +102,15 @@ TEST(Model, CountsSlotsAndWaits) {
   EXPECT_EQ(C.MemoryAccesses, 2 * 2u);
   EXPECT_EQ(C.Work, 2 * 7u);
   EXPECT_EQ(C.Nops, 2 * (4 + 4 + 6u));
-  // The wait is for both loads. The second starts when the memory unit has
-  // taken the first.
+  // (sy) waits for both loads. The second starts when the memory unit has
+  // accepted the first.
   EXPECT_EQ(C.LongWaits, 2 * 1u);
   EXPECT_EQ(C.LongStall, 2 * (18 + 2 * 4 + 23 - 19u));
 }
 
 TEST(Model, WideAddressesNeedTheCarry) {
-  // The buffer lies across 4 GiB, so half of the items need it.
+  // The buffer contains a multiple of 4 GiB, so half of the addresses need the
+  // carry.
   auto Program = [](bool Carry) {
     return std::vector<uint64_t>{
         two(54, r(1, 'z'), r(0, 'x'), imm(4)) | SY,
@@ -132,8 +135,9 @@ TEST(Model, WideAddressesNeedTheCarry) {
             std::string::npos);
 }
 
-TEST(Model, LanesSeparateAndMeet) {
-  // Even items loop id times, odd ones take the other side.
+TEST(Model, LanesDivergeAndReconverge) {
+  // Even work-items run a loop with a trip count of their ID, odd ones the
+  // other path.
   Runner R;
   EXPECT_EQ(R.run(Address +
                   std::vector<uint64_t>{
@@ -160,7 +164,8 @@ TEST(Model, LanesSeparateAndMeet) {
 }
 
 TEST(Model, GroupsShareLocalMemoryAcrossBarriers) {
-  // Two waves: every item reads what the item of the other wave wrote.
+  // Two waves, in which each work-item reads the value of one in the other
+  // wave.
   Runner R;
   R.Items = R.LocalSize = 128;
   R.LocalBytes = 512;
@@ -183,7 +188,7 @@ TEST(Model, GroupsShareLocalMemoryAcrossBarriers) {
 }
 
 TEST(Model, OrdersShowMissingBarriers) {
-  // The second wave reads what the first one writes.
+  // The second wave reads the values that the first one stores.
   const auto IsRight = [](unsigned Order, uint64_t Between) {
     Runner R;
     R.Items = R.LocalSize = 128;
@@ -204,7 +209,7 @@ TEST(Model, OrdersShowMissingBarriers) {
                         End,
                     }),
               "");
-    // A barrier is no fence.
+    // The barrier includes no fence.
     EXPECT_TRUE(Between != Bar || !R.Unreleased.empty());
     return R.Words[128 + 127] == 63;
   };
@@ -253,7 +258,8 @@ TEST(Model, Atomics) {
                 End,
             }),
             "");
-  for (unsigned N = 0; N < 4; ++N) // 16 items of each kind in both groups
+  for (unsigned N = 0; N < 4;
+       ++N) // 16 work-items of both groups for each word.
     EXPECT_EQ(R.Words[N], 2 * (16 * N + 4 * 120));
 }
 
@@ -265,8 +271,7 @@ TEST(Model, FaultsNameInstructionAndWorkItem) {
   } Cases[] = {
       {{two(17, r(0, 'x'), r(0, 'x'), ur(0))}, "reads r0.x without (sy)"},
       {{two(17, r(1, 'x'), r(1, 'y'), ur(0))}, "reads r1.y before it is writ"},
-      {{two(17, r(1, 'x'), r(0, 'x'), c(9)) | SY},
-       "c2.y, which nobody has set"},
+      {{two(17, r(1, 'x'), r(0, 'x'), c(9)) | SY}, "c2.y, which isn't set"},
       {{movImm(r(1, 'x'), 1), nop(1), two(17, r(1, 'y'), r(1, 'x'), imm(0))},
        "reads r1.x too few cycles after"},
       {{movImm(r(1, 'x'), 4) | SY, nop(5), st(STG, r(1, 'x'), r(0, 'x')), End},

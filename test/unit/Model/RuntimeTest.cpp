@@ -1,4 +1,4 @@
-//===- RuntimeTest.cpp - Launching from a program record ------------------===//
+//===- RuntimeTest.cpp - Launch a kernel from a program record ------------===//
 
 #include "Runtime.h"
 #include "Words.h"
@@ -6,11 +6,11 @@
 
 using namespace model;
 
-// out[group] = sum of the group's ids + table[1] + scale, with the ids passed
-// on through local memory that is an argument.
+// Computes out[group] = sum of local IDs + local size + scale + table[1]. The
+// IDs are exchanged through a local memory argument.
 TEST(ModelRuntime, PlacesWhatTheRecordAsksFor) {
   const uint64_t Code[] = {
-      End, // another kernel lies in front
+      End, // Another kernel, before the entry.
       two(54, r(1, 'x'), r(0, 'x'), imm(2)) | SY,
       nop(3),
       two(16, r(1, 'x'), r(1, 'x'), c(82)), // the local pointer
@@ -20,7 +20,7 @@ TEST(ModelRuntime, PlacesWhatTheRecordAsksFor) {
       Bar | SY | SS,
       two(20, p(0), r(0, 'x'), imm(0)) | cond(NE),
       nop(6),
-      br(0, 15), // one item adds up
+      br(0, 15), // A single work-item computes the sum.
       two(16, r(2, 'y'), ur(0), imm(0)) | SS,
       two(16, r(1, 'y'), ur(0), c(81)) | SS, // local size + scale
       ld(LDL, r(1, 'z'), r(1, 'x')) | SY | JP,
@@ -71,7 +71,7 @@ TEST(ModelRuntime, PlacesWhatTheRecordAsksFor) {
   _cl_compiler_const_aggregate Aggregate = {2, Table, 84};
 
   _cl_compiler_ddl_data Device;
-  std::memset(&Device, 0xFF, sizeof Device); // no register anywhere
+  std::memset(&Device, 0xFF, sizeof Device); // All fields are NO_REGISTER.
   Device.code = reinterpret_cast<uint8_t *>(const_cast<uint64_t *>(Code));
   Device.code_size = sizeof Code;
   Device.local_id_reg = 0;

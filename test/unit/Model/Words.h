@@ -1,4 +1,4 @@
-//===- Words.h - Instruction words for the tests of the machine -----------===//
+//===- Words.h - Encode instruction words for tests -----------------------===//
 
 #ifndef KCLC_UNIT_MODEL_WORDS_H
 #define KCLC_UNIT_MODEL_WORDS_H
@@ -9,7 +9,7 @@ namespace model {
 
 constexpr uint64_t SY = word::LongSync::put(1), SS = word::ShortSync::put(1),
                    JP = word::JoinPoint::put(1), SAT = word::Saturate::put(1);
-/// Repeats with both sources advancing.
+/// Repeats an instruction. Both sources advance.
 constexpr uint64_t rpt(unsigned N) {
   return word::Repeat::put(N) | word::Source0Repeat::put(1) |
          alu2::Source1Repeat::put(1);

@@ -1,3 +1,5 @@
+//===- PassGateTest.cpp - Rules of PassGate match existing passes ---------===//
+
 #include "Pipeline/PassGate.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
@@ -25,8 +27,7 @@ struct NameList : legacy::PassManagerBase {
 };
 } // namespace
 
-// Rules refer to passes by name: a rule for a pass that was renamed or removed
-// from the pipelines would have no effect.
+// Rules have no effect if their pass has been renamed or isn't in a pipeline.
 TEST(PassGate, HasRulesForPassesOfThePipelines) {
   initializeTargetFeaturesOnce(0x44021400);
   KGPU::initializePasses(*PassRegistry::getPassRegistry());

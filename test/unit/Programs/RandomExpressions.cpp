@@ -1,9 +1,9 @@
-//===- RandomExpressions.cpp - Expressions with no purpose ----------------===//
+//===- RandomExpressions.cpp - Generate random expressions ----------------===//
 
 #include "RandomExpressions.h"
 #include <cstring>
 
-/// Integers first.
+/// The element types. Integers come first.
 static const Scalar Scalars[] = {
     {"char", "uchar", 8, true, false},
     {"uchar", "uchar", 8, false, false},
@@ -33,7 +33,7 @@ Type ExpressionWriter::pickType() {
   static const unsigned Widths[] = {1, 1, 1, 2, 2, 3, 4, 4, 4, 8, 16};
   Type T = {&Scalars[pick(std::size(Scalars))],
             Widths[pick(std::size(Widths))]};
-  // Sixteen long integers fill half of all registers.
+  // Vectors of 16 64-bit integers would need too many registers.
   if (T.bits() > 512)
     T.Width = 4;
   return T;
@@ -132,7 +132,7 @@ std::string ExpressionWriter::arithmetic(Type T, unsigned Depth) {
   }
 }
 
-/// Halves stay below 1000, so that no sum or product of two rounds.
+/// Halves are clamped to 1000, so that additions and multiplications are exact.
 std::string ExpressionWriter::floating(Type T, unsigned Depth) {
   const std::string A = expression(T, Depth);
   const auto Limit = [&](const std::string &Value) {
@@ -176,7 +176,7 @@ std::string ExpressionWriter::builtin(Type T, unsigned Depth) {
              : "as_" + T.name() + "(" + Result + ")";
 }
 
-/// Large numbers would be rounded differently in other places.
+/// Limits the operands of conversions, so that they are exact.
 std::string ExpressionWriter::convert(Type T, unsigned Depth) {
   const bool FromFloat = !T.Element->IsFloat && chance(20);
   const Type From = {
@@ -252,7 +252,7 @@ std::string ExpressionWriter::load(Type T) {
          ")";
 }
 
-/// What a comparison gives for each element, in another type.
+/// Returns a comparison result, converted to another type.
 std::string ExpressionWriter::mask(Type T, unsigned Depth) {
   const Type From = {&Scalars[pick(NumIntegers)], T.Width},
              Unsigned = {findScalar(From.Element->Unsigned), T.Width};
@@ -264,7 +264,7 @@ std::string ExpressionWriter::mask(Type T, unsigned Depth) {
              : "convert_" + T.name() + "(as_" + Unsigned.name() + Compare + ")";
 }
 
-/// The lowest bytes of a number in another order, mostly from back to front.
+/// Permutes the low bytes of an integer, mostly as a byte swap.
 std::string ExpressionWriter::joinBytes(Type T) {
   const Scalar &Unsigned = *findScalar(T.Element->Unsigned);
   const std::string From = leaf({&Unsigned, 1}),
@@ -311,7 +311,7 @@ std::string ExpressionWriter::rareForm(Type T, unsigned Depth) {
     return mask(T, Depth);
   if (Form == 2)
     return joinBytes(T);
-  // Some bits of an element.
+  // A bit field of an element.
   static const unsigned Widths[] = {2, 4, 8};
   const Type From = {&Scalars[pick(NumIntegers)], Widths[pick(3)]};
   return "(" + T.name() + ")((" + expression(From, Depth) + ")" +
@@ -330,7 +330,7 @@ std::string ExpressionWriter::expression(Type T, unsigned Depth) {
   case 0:
     return leaf(T);
   case 1: {
-    // Selects each element for itself, where the operands are vectors.
+    // For vectors, ?: selects each element separately.
     const std::string A = expression(T, Depth), B = expression(T, Depth);
     static const char *const Compares[] = {" < ", " == ", " >= ", " != "};
     return (T.Width == 1 ? "(" + T.name() + ")(" : "(") + A +

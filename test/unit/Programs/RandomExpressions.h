@@ -1,8 +1,8 @@
-//===- RandomExpressions.h - Expressions with no purpose --------*- C++ -*-===//
+//===- RandomExpressions.h - Generate random expressions --------*- C++ -*-===//
 //
-// Every operation has one result: integers wrap around, shifts stay below the
-// width and divisors above zero, and floating-point numbers are whole ones, so
-// that no operation rounds.
+// The result of each expression is well-defined and exact: integers wrap
+// around, shift amounts are less than the width, divisors are positive, and
+// floating-point numbers are small integers.
 //
 //===----------------------------------------------------------------------===//
 
@@ -32,11 +32,11 @@ struct Type {
   unsigned bits() const { return Element->Bits * (Width == 3 ? 4 : Width); }
 };
 
-/// What a program can read and write: a variable or a member of one.
+/// A variable, or a member of one, that statements can read and write.
 struct Variable {
   std::string Name;
   Type Ty;
-  bool IsArray; ///< Of four.
+  bool IsArray; ///< Of four elements.
 };
 
 struct Helper {
@@ -45,12 +45,13 @@ struct Helper {
   std::vector<Type> Parameters;
 };
 
-/// The eight words of "in" and the table "words" are always at hand. The body
-/// of the program has more: "table" and the eight words of "out", in any units.
+/// Generates expressions. All functions can read the eight words of "in" and
+/// the table "words". The body can also access "table" and "out", the latter by
+/// any type.
 class ExpressionWriter {
 public:
-  /// Programs with an odd seed also have forms that the optimiser likes to make
-  /// something else of.
+  /// Programs with an odd seed also contain patterns that the optimiser
+  /// recognises.
   explicit ExpressionWriter(uint64_t Seed)
       : HasRareForms(Seed % 2), Random(Seed) {}
 
@@ -62,15 +63,18 @@ protected:
 
   std::string leaf(Type T);
   std::string expression(Type T, unsigned Depth);
-  /// An integer of any kind that fits in 32 bits.
+  /// Returns an expression of type uint.
   std::string condition(unsigned Depth);
-  /// A place below \p Count that only the running program knows.
+  /// Returns a variable index below \p Count.
   std::string index(unsigned Count, unsigned Depth);
-  /// Part of a variable as another type sees it, or nothing.
+  /// Returns a part of a variable, accessed as \p T; or an empty string if
+  /// there is no suitable variable.
   std::string punned(Type T);
-  /// A type that may name the output without breaking the rules of aliasing.
+  /// Returns a type by which the output can be accessed under the rules of
+  /// strict aliasing.
   Type pickMemoryType();
-  /// A place in the output: an element, or the arguments that name a vector.
+  /// Returns an element of the output or, for a vector, the arguments of vload
+  /// and vstore.
   std::string memory(Type T);
 
   std::vector<Variable> Variables;

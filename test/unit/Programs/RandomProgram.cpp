@@ -1,4 +1,4 @@
-//===- RandomProgram.cpp - OpenCL C functions with no purpose -------------===//
+//===- RandomProgram.cpp - Generate random OpenCL C programs --------------===//
 
 #include "RandomProgram.h"
 #include "RandomExpressions.h"
@@ -10,12 +10,13 @@ struct Record {
   std::vector<Variable> Members;
 };
 
-/// Where a statement stands.
-struct Place {
+/// The context of a statement.
+struct Scope {
   std::string Indent;
-  unsigned Depth; ///< How many blocks may stand in each other.
+  unsigned Depth; ///< The number of further nested blocks that are allowed.
   bool InLoop = false, InCase = false;
-  const Type *Result = nullptr; ///< Of the function, if it may return here.
+  const Type *Result =
+      nullptr; ///< The function's result, if it can return here.
 };
 
 class ProgramWriter : ExpressionWriter {
@@ -28,20 +29,20 @@ private:
   void helper();
   void recordHelper();
 
-  void declare(const Place &At);
-  void declareRecord(const Place &At);
+  void declare(const Scope &At);
+  void declareRecord(const Scope &At);
   void addMembers(const std::string &Of, const Record &R);
-  void statement(const Place &At);
-  void block(Place At);
-  void branch(const Place &At);
-  void choose(const Place &At);
-  void loop(const Place &At);
-  void leave(const Place &At);
-  void change(const Place &At);
-  void assign(const Place &At);
-  void store(const Place &At);
-  void pointers(const Place &At);
-  void list(const Place &At);
+  void statement(const Scope &At);
+  void block(Scope At);
+  void branch(const Scope &At);
+  void choose(const Scope &At);
+  void loop(const Scope &At);
+  void leave(const Scope &At);
+  void change(const Scope &At);
+  void assign(const Scope &At);
+  void store(const Scope &At);
+  void pointers(const Scope &At);
+  void list(const Scope &At);
   void otherKernel();
   void hash();
 
@@ -61,7 +62,7 @@ private:
 // Declarations
 //===----------------------------------------------------------------------===//
 
-void ProgramWriter::declare(const Place &At) {
+void ProgramWriter::declare(const Scope &At) {
   const Type T = pickType();
   const bool IsArray = T.bits() <= 128 && chance(20);
   const std::string Name = name('v');
@@ -79,7 +80,7 @@ void ProgramWriter::addMembers(const std::string &Of, const Record &R) {
     Variables.push_back({Of + Member.Name, Member.Ty, Member.IsArray});
 }
 
-void ProgramWriter::declareRecord(const Place &At) {
+void ProgramWriter::declareRecord(const Scope &At) {
   const Record &R = pickRecord();
   const std::string Name = name('r');
   Text += At.Indent + R.Name + " " + Name + " = {";
@@ -110,7 +111,7 @@ void ProgramWriter::record() {
 // Statements
 //===----------------------------------------------------------------------===//
 
-void ProgramWriter::block(Place At) {
+void ProgramWriter::block(Scope At) {
   const size_t Visible = Variables.size(), Whole = RecordVariables.size();
   Text += "{\n";
   const std::string End = At.Indent + "}";
@@ -123,7 +124,7 @@ void ProgramWriter::block(Place At) {
   RecordVariables.resize(Whole);
 }
 
-void ProgramWriter::branch(const Place &At) {
+void ProgramWriter::branch(const Scope &At) {
   Text += At.Indent + "if (" + condition(2) + " & 1";
   if (chance(20))
     Text += (chance(50) ? " && " : " || ") + condition(1) + " & 2";
@@ -136,8 +137,8 @@ void ProgramWriter::branch(const Place &At) {
   Text += "\n";
 }
 
-void ProgramWriter::choose(const Place &At) {
-  Place Inside = At;
+void ProgramWriter::choose(const Scope &At) {
+  Scope Inside = At;
   Inside.InCase = true;
   Text += At.Indent + "switch (" + condition(2) + " % 5) {\n";
   for (unsigned Case = 0; Case != 4; ++Case) {
@@ -149,10 +150,10 @@ void ProgramWriter::choose(const Place &At) {
   Text += At.Indent + "}\n";
 }
 
-void ProgramWriter::loop(const Place &At) {
+void ProgramWriter::loop(const Scope &At) {
   const std::string Count = name('n'), End = "e" + Count;
   const std::string Limit = condition(1) + " & 7";
-  Place Inside = At;
+  Scope Inside = At;
   Inside.InLoop = true;
   Inside.InCase = false;
   if (chance(70)) {
@@ -168,7 +169,7 @@ void ProgramWriter::loop(const Place &At) {
   Text += " while (" + Count + "-- && " + condition(1) + " & 3);\n";
 }
 
-void ProgramWriter::leave(const Place &At) {
+void ProgramWriter::leave(const Scope &At) {
   std::string How;
   if (At.Result && chance(40))
     How = "return " + expression(*At.Result, 1);
@@ -180,8 +181,8 @@ void ProgramWriter::leave(const Place &At) {
           How + ";\n";
 }
 
-/// Changes a structure by its function, or a local word.
-void ProgramWriter::change(const Place &At) {
+/// Passes a structure to its function, or modifies local memory atomically.
+void ProgramWriter::change(const Scope &At) {
   for (const auto &[Name, R] : RecordVariables)
     for (const auto &[Function, Parameter] : RecordHelpers)
       if (R == Parameter && chance(50)) {
@@ -200,7 +201,7 @@ void ProgramWriter::change(const Place &At) {
   Variables.push_back({Name, getType("uint"), false});
 }
 
-void ProgramWriter::assign(const Place &At) {
+void ProgramWriter::assign(const Scope &At) {
   static const char *const Integers[] = {"uchar", "short", "uint", "long"};
   if (HasRareForms && chance(10)) {
     const Type T = getType(Integers[pick(4)]);
@@ -224,8 +225,8 @@ void ProgramWriter::assign(const Place &At) {
       " = " + expression({V.Ty.Element, 1}, 2) + ";\n";
 }
 
-/// Writes part of the output, which expressions read.
-void ProgramWriter::store(const Place &At) {
+/// Stores to the output, which expressions can read.
+void ProgramWriter::store(const Scope &At) {
   if (!InBody)
     return assign(At);
   const Type T = pickMemoryType();
@@ -237,8 +238,8 @@ void ProgramWriter::store(const Place &At) {
           ";\n";
 }
 
-/// Pointers to variables in an array, which ends with a null pointer.
-void ProgramWriter::pointers(const Place &At) {
+/// Declares an array of pointers to variables, which a null pointer terminates.
+void ProgramWriter::pointers(const Scope &At) {
   std::vector<const Variable *> Same;
   const Variable &First = Variables[pick(Variables.size())];
   for (const Variable &V : Variables)
@@ -258,8 +259,8 @@ void ProgramWriter::pointers(const Place &At) {
       {"(*" + Name + "[in[" + std::to_string(pick(8)) + "] % 3])", T, false});
 }
 
-/// Structures that point to each other.
-void ProgramWriter::list(const Place &At) {
+/// Declares and traverses a linked list.
+void ProgramWriter::list(const Scope &At) {
   const std::string Last = name('l'), First = name('l'), P = name('p');
   Text += At.Indent + "Node " + Last + " = {0, " + condition(1) + "}, " +
           First + " = {" + condition(1) + " & 1 ? &" + Last + " : 0, " +
@@ -270,7 +271,7 @@ void ProgramWriter::list(const Place &At) {
     Variables.push_back({Node + ".value", getType("uint"), false});
 }
 
-void ProgramWriter::statement(const Place &At) {
+void ProgramWriter::statement(const Scope &At) {
   if (HasRareForms && At.Depth && chance(12))
     return chance(70) ? pointers(At) : list(At);
   switch (At.Depth ? pick(14) : 7 + pick(7)) {
@@ -299,7 +300,7 @@ void ProgramWriter::statement(const Place &At) {
 // Functions
 //===----------------------------------------------------------------------===//
 
-/// What stands for the input in functions that are really called.
+/// Declares the input in functions that don't have it as a parameter.
 static const char HelperInput[] =
     "  const uint in[8] = {1, 2, 3, 4, 5, 6, 7, 8};\n";
 
@@ -322,7 +323,7 @@ void ProgramWriter::helper() {
   Helpers.push_back(H);
 }
 
-/// Takes a structure by value and by address.
+/// Declares a function with a structure by value and by address.
 void ProgramWriter::recordHelper() {
   const Record &R = pickRecord();
   const std::string Name = name('g');
@@ -339,7 +340,8 @@ void ProgramWriter::recordHelper() {
   RecordHelpers.push_back({Name, &R});
 }
 
-/// Mixes all variables into the output. The sign of a zero is not fixed.
+/// Hashes all variables to the output. The sign of zero is ignored, since it
+/// isn't defined.
 void ProgramWriter::hash() {
   Text += "  uint h = 0;\n"
           "  for (uint i = 0; i != 8; ++i)\n    h = h * 31 + out[i];\n";
@@ -363,7 +365,7 @@ void ProgramWriter::hash() {
   }
 }
 
-/// Shares functions and constants with the one that runs.
+/// Declares a second kernel, which uses the same functions and constants.
 void ProgramWriter::otherKernel() {
   Text += "kernel void other(global uint *out, global const uint *in) {\n"
           "  local uint space[" +
@@ -386,7 +388,7 @@ std::string ProgramWriter::write() {
     Text += "#define MINE " + std::to_string(4 + pick(100)) +
             "\ntypedef struct Node {\n  struct Node *next;\n  uint value;\n} "
             "Node;\n\n";
-  Records.reserve(2); // They are pointed to.
+  Records.reserve(2); // RecordVariables contains pointers to them.
   record();
   if (chance(50))
     record();

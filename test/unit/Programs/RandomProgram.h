@@ -1,7 +1,7 @@
-//===- RandomProgram.h - OpenCL C functions with no purpose -----*- C++ -*-===//
+//===- RandomProgram.h - Generate random OpenCL C programs ------*- C++ -*-===//
 //
-// Whatever compiles the text must get the same results: nothing in it is left
-// to the implementation.
+// The results don't depend on the compiler: the programs have no undefined or
+// implementation-defined behaviour.
 //
 //===----------------------------------------------------------------------===//
 
@@ -11,12 +11,12 @@
 #include <cstdint>
 #include <string>
 
-/// A program with the function
+/// Returns a program with the function
 ///
 ///   void body(global const uint *in, global uint *out, local uint *mine)
 ///
-/// which reads and writes eight words; the local ones are its own, four of them
-/// or as many as it defines MINE to be.
+/// which reads and writes eight words. "mine" has MINE words for this
+/// work-item, by default four.
 std::string writeRandomProgram(uint64_t Seed);
 
 #endif // KCLC_TEST_UNIT_PROGRAMS_RANDOMPROGRAM_H

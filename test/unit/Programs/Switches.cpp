@@ -1,4 +1,4 @@
-//===- Switches.cpp - Named options that are on or off --------------------===//
+//===- Switches.cpp - Random values for boolean named options -------------===//
 
 #include "Switches.h"
 #include "Driver/LLVMSetup.h"
@@ -11,8 +11,8 @@
 
 using namespace llvm;
 
-/// The others only print, are on in any case, stand for one of these, or check
-/// notes that LLVM itself leaves wrong.
+/// Whether to test an option. Others only print, are always on, are synonyms,
+/// or verify information that LLVM itself doesn't update.
 static bool isTried(StringRef Name) {
   return Name != "assume-preserve-all" && !Name.startswith("print-") &&
          !Name.startswith("time-passes") && !Name.startswith("stats") &&
@@ -21,7 +21,8 @@ static bool isTried(StringRef Name) {
          Name != "use-gvn-after-vectorization";
 }
 
-/// The library has a copy of LLVM of its own, with fewer options.
+/// Whether the library accepts an option. Its copy of LLVM has fewer than that
+/// of the test.
 static bool isKnown(_cl_compiler_llvm_instance *Instance, StringRef Name) {
   _cl_compiler_handle *Handle = cl_compiler_link_program(
       Instance, cl_compiler_target(0x44021400), CL_COMPILER_TARGET_32,

@@ -1,6 +1,7 @@
-//===- Switches.h - Named options that take on and off ----------*- C++ -*-===//
+//===- Switches.h - Random values for boolean named options -----*- C++ -*-===//
 //
-// Named options change the way to a result, never the result.
+// Programs have to compute the same results with any combination of named
+// options.
 //
 //===----------------------------------------------------------------------===//
 
@@ -11,8 +12,9 @@
 
 constexpr unsigned SwitchGroups = 12;
 
-/// Some of them, turned on or off, as a link takes them behind -llvm. So many
-/// seeds in a row try all. Each \p Order puts others together.
+/// Returns some of the boolean options with random values, as for a link after
+/// -llvm. SwitchGroups consecutive seeds cover all options. \p Order determines
+/// which options are combined.
 std::string chooseSwitches(unsigned Seed, const std::string &Order);
 
 #endif // KCLC_TEST_SWITCHES_H

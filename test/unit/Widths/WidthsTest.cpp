@@ -1,9 +1,9 @@
-//===- WidthsTest.cpp - Integers of any width compute as they should ------===//
+//===- WidthsTest.cpp - Legalisation of integers of any width -------------===//
 //
-// The GPU has integers of 8, 16 and 32 bits. A compute shader does everything
-// that there is for integers of one width, with random numbers, and stores the
-// results as 128 bits. What these are, LLVM's constant folder says, which knows
-// nothing of the GPU.
+// The GPU only has integers of 8, 16 and 32 bits, so that others are legalised.
+// For each width, a compute shader executes all integer operations of IR on
+// random numbers, and stores the results as 128 bits. The expected results are
+// those of LLVM's constant folder.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,10 +24,10 @@
 
 using namespace llvm;
 
-static constexpr unsigned NumItems = 64, Bytes = 16; ///< Of each number.
+static constexpr unsigned NumItems = 64, Bytes = 16; ///< Size of a number.
 
-/// What "iW" has, of %x and %y. %n is less than the width, %d no zero. Each
-/// first value is a result.
+/// Operations on the type "iW" with operands %x and %y. %n is less than the
+/// width, and %d isn't 0.
 static const char *const Operations[] = {
     "add iW %x, %y",
     "sub iW %x, %y",
@@ -64,8 +64,8 @@ static const char *const Operations[] = {
     "freeze iW %x",
 };
 
-/// Truth values, which %x or %y gives.
-static const char *const Questions[] = {
+/// Operations with a result of type i1.
+static const char *const Predicates[] = {
     "icmp eq iW %x, %y",
     "icmp ult iW %x, %y",
     "icmp sge iW %x, %y",
@@ -158,12 +158,12 @@ static std::string writeShader(unsigned Width) {
   };
   for (const char *Operation : Operations)
     Add(Operation, "iW");
-  for (const char *Question : Questions)
-    Add(Question, "i1");
+  for (const char *Predicate : Predicates)
+    Add(Predicate, "i1");
   if (Width % 16 == 0)
     Add("call iW @llvm.bswap.iW(iW %x)", "iW");
   std::string Result = Text + Body + "ret void\n}\n";
-  // A number of 128 bits needs no extension.
+  // zext from i128 to i128 would be invalid.
   if (Width == 128)
     Result = std::regex_replace(Result, std::regex("zext iW (%r\\d+) to i128"),
                                 "or i128 $1, 0");
@@ -186,7 +186,8 @@ static Number asNumber(const APInt &X) {
           Wide.extractBitsAsZExtValue(64, 64)};
 }
 
-/// What \p F returns or, if nothing, stores.
+/// Interprets \p F with LLVM's constant folder. Returns its result or, if it
+/// has none, the numbers that it stores.
 static std::vector<Number> fold(Function &F,
                                 DenseMap<Value *, Constant *> Known) {
   std::vector<Number> Stored;
@@ -226,7 +227,8 @@ static std::vector<Number> fold(Function &F,
   return Stored;
 }
 
-/// Small and large numbers, and those at the ends.
+/// Returns a random number of random magnitude, including the limits of the
+/// type.
 static APInt makeNumber(unsigned Width, std::mt19937_64 &Random) {
   APInt X(Width, Number{Random(), Random()});
   X.lshrInPlace(Random() % Width);
