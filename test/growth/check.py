@@ -1,10 +1,10 @@
 #!/usr/bin/env python3
-"""Compiles programs in which each of 32 steps reads the last one twice.
+"""Checks that compile time doesn't grow exponentially.
 
-A compiler that follows both readings, wherever it asks what a value is, takes 2^32 steps: it never ends.
-There is a chain of such steps for each operation, and for each built-in function and intrinsic of numbers
-that the tables have, a program in which thousands of places read one variable, loops in a row that all ask
-those before them, and programs whose kernels share functions.
+Compiles chains of 32 operations, each of which uses the result of the previous one twice. An analysis that visits
+both operands recursively would need 2^32 steps. There is a chain for each operation, and for each arithmetic
+built-in function and intrinsic of the tables. Other programs have thousands of uses of a variable, many consecutive
+loops that depend on each other, and kernels that share functions.
 
 Usage: check.py SOURCE-FOLDER FOLDER-OF-TOOLS. Prints a line for each chain that doesn't compile."""
 import resource
@@ -21,7 +21,7 @@ import builtin_rows
 import kernels
 import shaders
 
-SECONDS, BYTES = 20, 6 << 30  # far more than any program takes that ends
+SECONDS, BYTES = 20, 6 << 30  # far more than programs without exponential growth need
 OLDEST, NEWEST = "--chip=0x06010000", "--chip=0x44021400"
 
 
@@ -31,19 +31,19 @@ def set_limits():
 
 
 def compile_text(command, text):
-    """What is wrong with the program; nothing if it compiles."""
+    """Returns an error message, or a false value if the program compiles."""
     with tempfile.NamedTemporaryFile("w", suffix=".ll" if command[0] == "run-shader" else ".cl") as file:
         file.write(text)
         file.flush()
         run = subprocess.run([TOOLS / command[0], *command[1:], file.name], preexec_fn=set_limits,
                              stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
     if run.returncode < 0:
-        return f"ended by signal {-run.returncode}; it may take {SECONDS} seconds"
+        return f"ended by signal {-run.returncode}; the limit is {SECONDS} seconds"
     return run.returncode and (run.stdout.strip() or "fails")
 
 
 def check(program):
-    """Chains compile in a tenth of the time together. If they don't, each of them tells."""
+    """Compiles all chains of a program together, which is ten times as fast. If that fails, compiles each separately."""
     command, write, chains = program
     if not compile_text(command, write(chains.values())):
         return []

@@ -1,7 +1,7 @@
-"""Shaders with a chain for each operation and each intrinsic that computes numbers from numbers.
+"""Generates shaders with a chain for each operation and each arithmetic intrinsic.
 
-A chain begins with a number of the whole dispatch, or with one of each lane, and ends as an address. In
-pixel shaders it ends as coordinates, and as the condition that ends a lane."""
+A chain begins with a uniform or a divergent value, and its result is used as an address. In pixel shaders, it is
+used as texture coordinates, and as the condition to discard a lane."""
 import re
 from rows import rows
 
@@ -10,10 +10,10 @@ OPERATIONS = {"float": ["fadd fast", "fmul fast", "fdiv"], "i32": ["add", "sub",
 OTHER = {"float": "fmul", "i32": "add"}
 SUFFIX = {"float": "f32", "i32": "i32"}
 TYPES = {"anyint": "i32", "anyfloat": "float"}
-REFUSED = {"llvm.kgpu.tan"}  # in shaders
+REFUSED = {"llvm.kgpu.tan"}  # not supported in shaders
 
 
-# How a stage begins, what a chain's last number A is for there, and what gives the number B to see.
+# For each stage: its start, the use of a chain's result A, and the output of the sum B of these uses.
 COMPUTE = """define void @main() {
   %item = call i32 @item()
   %lane = call float @source(i32 %item)
@@ -54,7 +54,7 @@ class Shader:
         self.lines, self.declarations, self.seen = [], set(), "zeroinitializer"
 
     def add(self, text):
-        """The result of an instruction."""
+        """Adds an instruction, and returns its result."""
         self.lines.append(f"  %v{len(self.lines)} = {text}\n")
         return f"%v{len(self.lines) - 1}"
 
@@ -62,7 +62,7 @@ class Shader:
         return value if source == target else self.add(f"bitcast {source} {value} to {target}")
 
     def step(self, kind, name, arguments, a, b):
-        """An operation of 'name', or a call of it with arguments that are types or constants."""
+        """Adds operation 'name' or, if there are arguments, a call of it. Arguments are types or constants."""
         if not arguments:
             return self.add(f"{name} {kind} {a}, {b}")
         values = [text if " " in text else f"{text} {self.convert((a, b)[n % 2], kind, text)}" for n, text in enumerate(arguments)]
@@ -85,7 +85,7 @@ class Shader:
 
 
 def find_intrinsics(catalogue):
-    """Result, name and arguments of those that take each element of a vector on its own."""
+    """Yields result type, name and arguments of elementwise intrinsics."""
     for name, result, arguments, _, *facts in rows(catalogue):
         if not any("elementwise" in fact for fact in facts) or name in REFUSED:
             continue

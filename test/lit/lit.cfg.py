@@ -1,4 +1,4 @@
-"""Small inputs with the lines that matter checked: IR, MIR and OpenCL C files with RUN lines."""
+"""Runs the RUN lines of IR, MIR, OpenCL C, assembly and text files in this folder."""
 import os
 import shlex
 
@@ -17,7 +17,7 @@ config.substitutions.append(("%libkclc", os.path.join(lit_config.params["build"]
 
 
 def quote_paths(get_substitutions):
-    """Names of folders may have blanks."""
+    """Quotes paths in substitutions, since they may contain spaces."""
     return lambda *arguments, **options: [
         (name, shlex.quote(value) if os.path.isabs(value) else value)
         for name, value in get_substitutions(*arguments, **options)]

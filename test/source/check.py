@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Finds what the compiler accepts and a reader of the sources would miss.
+"""Checks the sources for mistakes that compile, but mislead readers.
 
 Usage: check.py SOURCE-FOLDER. Prints a line for each fault.
 """
@@ -17,7 +17,7 @@ LIB = ROOT / "lib"
 
 
 def find_unlisted_passes(sources):
-    """A pass without a row is in no dump, and nobody can run it by its name."""
+    """Passes without a row in Passes.def have no dumps, and can't be run by name."""
     listed = set(re.findall(r"^KGPU_PASS\((\w+)\)",
                             "".join(rows.read_text() for rows in LIB.rglob("*.def")), re.M))
     for path, text in sources.items():
@@ -28,14 +28,14 @@ def find_unlisted_passes(sources):
 
 
 def read_order(folder):
-    """The folders that a CMakeLists.txt adds, in its order."""
+    """Returns the folders that a CMakeLists.txt adds, in order."""
     text = (folder / "CMakeLists.txt").read_text()
     match = re.search(r"^foreach\((?:FOLDER|STAGE)([\w\s]+)\)", text, re.M)
     return match[1].split() if match else []
 
 
 def find_includes_down(sources):
-    """A component uses those above it; a program beside one uses what it needs."""
+    """Components may only include headers of those before them. Programs may include all."""
     orders = {folder: read_order(LIB / folder) for folder in (".", "CodeGen", "Transforms")}
     for path, text in sources.items():
         user = path.relative_to("lib").parts
@@ -50,35 +50,35 @@ def find_includes_down(sources):
                 own = user
             order = orders[folder]
             if used[0] in order and order.index(used[0]) > order.index(own[0]):
-                yield f"{path}: {include} is below it in the order of lib/CMakeLists.txt"
+                yield f"{path}: includes {include}, of a later component in lib/CMakeLists.txt"
 
 
 def find_includes_of_front_end(sources):
-    """Shaders come without a front end: what they pass through knows none."""
+    """Code that also compiles shaders must not depend on the front end for OpenCL C."""
     for path, text in sources.items():
         if path.parts[1] in ("Transforms", "Disassembler", "Assembly", "CodeGen", "Pipeline"):
             for include in re.findall(r'^#include "((?:FrontEnd|Builtins)/[^"]+)"', text, re.M):
-                yield f"{path}: {include} is for OpenCL C alone"
+                yield f"{path}: {include} is only for OpenCL C"
 
 
 def find_full_folders(sources):
-    """Nobody finds a file in a folder that doesn't fit on a screen."""
+    """The files of a folder should fit on a screen."""
     most = 40
     for folder, count in Counter(path.parent for path in sources).items():
         if count > most:
-            yield f"{folder}: {count} files, part it by meaning (at most {most})"
+            yield f"{folder}: split the folder by topic: it has {count} files, and {most} are allowed"
 
 
 def find_unmapped_folders(sources):
-    """The map of the sources names every component and each of its parts."""
+    """lib/README.md has to describe each component and its subfolders."""
     named = set(re.findall(r"`([\w/]+)`", (LIB / "README.md").read_text()))
     for folder in sorted({"/".join(path.relative_to("lib").parts[:-1][:2]) for path in sources}):
         if folder and folder not in named:
-            yield f"lib/{folder}: lib/README.md doesn't name it"
+            yield f"lib/{folder}: add it to lib/README.md"
 
 
 def find_unread_features(sources):
-    """A reader takes a row for something that the compiler does."""
+    """features.txt has to separate the features that the compiler uses from the others."""
     rows, unread = (ROOT / "tables/features.txt").read_text().split("\n%unread\n")
     names = re.compile(r"^[FVW] \d+ \| (\w+)", re.M)
     lib = set(re.findall(r"\w+", "".join([
@@ -87,15 +87,15 @@ def find_unread_features(sources):
     model = set(re.findall(r"\bK[FV]_\w+", "".join(
         path.read_text() for path in (ROOT / "test/model").rglob("*.cpp"))))
     for name in names.findall(rows):
-        # Numbered values are counted from the first.
+        # Code accesses numbered values relative to the first one.
         if not {name, re.sub(r"_\d+$", "_0", name)} & (lib | model):
-            yield f"tables/features.txt: nobody reads {name}, move it behind %unread"
+            yield f"tables/features.txt: {name} is unused, move it below %unread"
     for name in lib.intersection(names.findall(unread)):
-        yield f"tables/features.txt: {name} has a reader, move it in front of %unread"
+        yield f"tables/features.txt: {name} is used, move it above %unread"
 
 
 def find_unformatted_files():
-    """Whoever formats a file that others left unformatted hides the own change."""
+    """In unformatted files, later changes would include unrelated formatting."""
     files = [path for folder in ("include", "lib", "test")
              for path in (ROOT / folder).rglob("*") if path.suffix in (".cpp", ".h")]
     parts = os.cpu_count()
