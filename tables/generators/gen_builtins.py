@@ -13,7 +13,7 @@ rows = table(catalogue)
 
 
 class Pool:
-    """Sequences laid end to end in one array, each of them once."""
+    """An array that contains each of several sequences once."""
 
     def __init__(self):
         self.items, self.places = [], {}
@@ -53,7 +53,7 @@ def signature(row):
 
 
 def condition(row):
-    """Language version, extension to be enabled, chip feature."""
+    """The required language version, extension and chip feature."""
     version, extension, feature = 100, "none", -1
     for text in row.conditions:
         if text in ("cl2", "cl3"):

@@ -13,7 +13,7 @@ FACTS = {"convergent": "Convergent", "unwinds": "Unwinds", "deletable": "Deletab
 
 
 def members(row):
-    """The rows that a row with a range in its name stands for."""
+    """Expands a row with a range in its name."""
     family = re.fullmatch(r"(.*)\{(\d+)\.\.(\d+)\}", row[0])
     if not family:
         yield row
@@ -80,7 +80,7 @@ for row in rows(sys.argv[1]):
         table.append((once(names, name), arguments, prototype(result, arguments), attributes(memory, " ".join(properties))))
 table.sort(key=lambda row: row[0].encode())
 
-# Longest first: a shorter one that begins alike shares its entries.
+# Longest first: shorter prototypes share the entries of longer ones that begin with them.
 pool, offsets = [], {}
 for types in sorted({tuple(r + p) for _, _, (r, p), _ in table}, key=lambda t: (-len(t), t)):
     if types not in offsets:

@@ -23,9 +23,9 @@ void UnreleasedStores::load(const uint8_t *From, const void *Wave,
   const Store &Last = Found->second;
   if (Last.Wave != Wave && Last.Fences == Fences[Last.Wave] &&
       Reported.insert({Position, Last.Position}).second)
-    *Report << llvm::format_hex(8 * Position, 6) << " reads what "
+    *Report << llvm::format_hex(8 * Position, 6) << " loads a value that "
             << llvm::format_hex(8 * Last.Position, 6)
-            << " has stored in another wave, without a fence\n";
+            << " has stored in another wave without a fence\n";
 }
 
 void UnreleasedStores::forget(const uint8_t *Word) {
