@@ -116,8 +116,7 @@ static Type *getScalarElement(Type *Ty) {
 }
 
 std::vector<uint32_t> llvm::getRegisterImage(const Constant &C,
-                                             const DataLayout &DL,
-                                             bool WidenHalf) {
+                                             const DataLayout &DL) {
   Type *Scalar = getScalarElement(C.getType());
   const bool Half =
       Scalar->isSized() && DL.getTypeAllocSize(Scalar).getFixedSize() <= 2;
@@ -127,15 +126,8 @@ std::vector<uint32_t> llvm::getRegisterImage(const Constant &C,
       divideCeil(DL.getTypeAllocSize(C.getType()), Size));
   for (size_t I = 0; I < Registers.size(); ++I) {
     const char *Bytes = &Image[I * Size];
-    if (!Half)
-      Registers[I] = support::endian::read32le(Bytes);
-    else if (!WidenHalf || !Scalar->isHalfTy())
-      Registers[I] = support::endian::read16le(Bytes);
-    else
-      Registers[I] =
-          FloatToBits(APFloat(APFloat::IEEEhalf(),
-                              APInt(16, support::endian::read16le(Bytes)))
-                          .convertToFloat());
+    Registers[I] = Half ? support::endian::read16le(Bytes)
+                        : support::endian::read32le(Bytes);
   }
   return Registers;
 }

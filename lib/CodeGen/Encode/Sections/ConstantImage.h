@@ -33,10 +33,8 @@ std::string getMemoryImage(const Constant &C, const DataLayout &DL,
 /// Returns the initial values of the constant registers that contain \p C,
 /// padding included, one for each register. These are full registers with 32
 /// bits of \p C each, or half registers with 16 bits if its elements have at
-/// most 16 bits. With \p WidenHalf, half-precision elements are converted to
-/// single precision, for full registers.
-std::vector<uint32_t> getRegisterImage(const Constant &C, const DataLayout &DL,
-                                       bool WidenHalf = false);
+/// most 16 bits.
+std::vector<uint32_t> getRegisterImage(const Constant &C, const DataLayout &DL);
 
 } // namespace llvm
 
