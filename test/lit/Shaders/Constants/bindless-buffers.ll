@@ -1,5 +1,5 @@
-; A constant buffer that the shader finds by the base of a table: base 3, number 2,
-; has src from number 16 on. dst[i] = row 1 of it: 20 + 21 * i.
+; A bindless constant buffer: at base 3, index 2, it contains src from element 16 on.
+; dst[i] = 20 + 21 * i, with values from its row 1.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute --set=47=1 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --set=47=1 --trace %s | FileCheck %s --check-prefix=COPY --implicit-check-not="ldc "
@@ -14,7 +14,7 @@
 define void @main() {
   %i = call i32 @item()
   %x = uitofp i32 %i to float
-  ; Attributes (bindless), base, number, row, no range.
+  ; Operands: attributes (bindless), base, index, row, no range.
   %row = call <4 x float> @llvm.kgpu.ldc.v4f32(i32 1, i32 3, i32 2, i32 1, i32 0, i32 0)
   %a = extractelement <4 x float> %row, i32 0
   %b = extractelement <4 x float> %row, i32 1

@@ -1,6 +1,6 @@
-; Functions that take and return structures and arrays: 64-bit integers, halves,
-; vectors and pointers among the members. In between, they go through memory, a
-; choice and a loop. dst[i] = i % 4 + 40 + 3 + 2.
+; Functions with aggregates as arguments and return values. Their members include 64-bit
+; integers, halves, vectors and pointers. In between, the aggregates pass through
+; memory, a select and a loop. dst[i] = i % 4 + 40 + 3 + 2.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 
@@ -27,7 +27,7 @@ define internal %outer @structure(i32* %p) noinline {
   ret %outer %d
 }
 
-; There are not enough registers for all members: some come in memory.
+; There are not enough argument registers for all members: some are passed in memory.
 define internal i32 @member(%outer %a, {} %nothing, [3 x i32] %b, %outer %c, %outer %d) noinline {
   %first = extractvalue %outer %a, 1, 0
   %same = freeze [3 x i32] %b
@@ -46,7 +46,7 @@ define internal {} @nothing(i32* %p) noinline {
   ret {} undef
 }
 
-; %a after an odd number of turns, else %b.
+; Returns %a after an odd number of iterations, else %b.
 define internal %outer @exchange(%outer* %a, %outer* %b, i32 %turns) noinline {
 entry:
   %x = load %outer, %outer* %a

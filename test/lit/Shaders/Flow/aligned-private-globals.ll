@@ -1,5 +1,5 @@
-; A global of the shader keeps its alignment in private memory, behind a table of three
-; short numbers: halves of it are read as words.
+; A private global variable keeps its alignment in private memory, where it follows a
+; table of three i16: pairs of its elements are loaded as i32.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 6

@@ -1,5 +1,5 @@
-; A group of 512 keeps 48 numbers over a barrier and the code up to the next. It
-; computes some of them again behind that instead of putting them into memory.
+; 48 values are live across the barriers of a work-group of 512. Some of them are
+; rematerialised after the barriers instead of spilled.
 ; RUN: sed "s/i32 7, i32 15,/i32 7, i32 11,/" %heads/compute.ll > %t.head
 ; RUN: run-shader --head=%t.head --cycles %s | FileCheck %s --check-prefixes=AGAIN,CHECK
 ; RUN: run-shader --head=%heads/compute.ll --cycles %s | FileCheck %s --check-prefixes=AGAIN,CHECK

@@ -1,4 +1,4 @@
-; The called function needs more registers than its caller. The stack pointer lies
+; The callee needs more registers than its caller. The register of the stack pointer is
 ; above those of both.
 ; RUN: %compute %s | FileCheck %s
 ; CHECK:      dst[0] = 5

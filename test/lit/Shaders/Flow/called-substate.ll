@@ -1,5 +1,5 @@
-; A function that the driver may start ends the wave. Who calls it gets a copy that
-; returns.
+; An entry function that the driver may start ends the wave. A function that calls it
+; gets a copy that returns.
 ; RUN: run-shader --head=%heads/compute.ll --every-generation %s | FileCheck %s
 ; CHECK: dst[127] = 16129
 

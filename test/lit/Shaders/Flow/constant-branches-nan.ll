@@ -1,5 +1,5 @@
-; A loop that ends where a number of a constant buffer is less than another goes
-; on if it is NaN, whichever way the branch falls through.
+; A loop has its exit where a value in a constant buffer is less than a constant. With a
+; NaN, the loop continues, whichever successor of the branch is the fall-through.
 ; RUN: run-shader --head=%heads/compute.ll --set=27=1 --set=34=0 %s | FileCheck %s
 
 ; CHECK:      dst[0] = 3
@@ -9,7 +9,7 @@ define void @main() {
   %sb = call i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32* @src, i32 0, i32 1)
   %sa = add i32 %sb, 4
   %sp = inttoptr i32 %sa to i32 addrspace(1)*
-  ; What the buffer has there becomes NaN.
+  ; Writes a NaN to the constant buffer.
   store i32 2143289344, i32 addrspace(1)* %sp
   %v = call <4 x float> @llvm.kgpu.ldc.v4f32(i32 0, i32 -1, i32 0, i32 0, i32 0, i32 4096)
   %x = extractelement <4 x float> %v, i32 1

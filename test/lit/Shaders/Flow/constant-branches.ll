@@ -1,5 +1,5 @@
-; The hardware compares numbers of constant buffers with others before the shader
-; starts, where the driver asks for it.
+; If the driver enables it, the hardware compares values in constant buffers with
+; constants before the shader starts.
 ; RUN: run-shader --head=%heads/compute.ll --trace --set=27=1 --set=34=0 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --set=27=1 --set=34=0 --chip=0x06010000 %s | FileCheck --check-prefix=RESULTS %s
 

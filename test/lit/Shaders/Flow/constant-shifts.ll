@@ -1,5 +1,5 @@
-; Without optimisation, a loop that runs once leaves a shift of constants whose
-; amount has more bits than count: 53064 >> (53064 & 31).
+; Without optimisation, a loop with one iteration leaves a shift of constants. Its
+; amount has more bits than the hardware reads: 53064 >> (53064 & 31).
 ; RUN: run-shader --head=%heads/compute.ll -O0 %s | FileCheck %s
 ; RUN: %compute %s | FileCheck %s
 

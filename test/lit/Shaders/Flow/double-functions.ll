@@ -1,15 +1,15 @@
-; What shaders ask of double precision beside arithmetic, with edge values: each
-; work-item counts the results that are wrong.
+; Double-precision functions besides arithmetic, with edge cases: each work-item counts
+; the wrong results.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader -O0 --head=%heads/compute.ll %s | FileCheck %s
-; The GPU's own functions do the same.
+; The target's own intrinsics return the same.
 ; RUN: sed "s/llvm.rint/llvm.kgpu.roundne/; s/llvm.round\./llvm.kgpu.roundaz./; s/llvm.ceil/llvm.kgpu.fceil/" %s >%t.1.ll
 ; RUN: sed "s/llvm.\(floor\|trunc\)/llvm.kgpu.\1/; s/llvm.\(min\|max\)num/llvm.kgpu.\1/" %t.1.ll >%t.2.ll
 ; RUN: %compute %t.2.ll | FileCheck %s
 ; CHECK:      dst[0] = 0
 ; CHECK-NEXT: dst[1] = 0
 
-; 0 that only the running shader knows.
+; Returns 0, which isn't known at compile time.
 define internal i64 @zero() alwaysinline {
   %x = call float @source(i32 0)
   %bits = bitcast float %x to i32

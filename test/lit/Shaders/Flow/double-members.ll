@@ -1,5 +1,5 @@
-; Vectors of doubles in structures and arrays, which functions take and return, loops and
-; branches choose, and private memory holds: dst[i] = 3 * i + 2.
+; Vectors of doubles in structures and arrays: as arguments and return values, in PHIs
+; and selects, and in private memory. dst[i] = 3 * i + 2.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 

@@ -1,6 +1,6 @@
-; A shader computes in double precision, which no GPU has: r of n = i + 1 is the
-; sum of n / 3 * k - 0.1 for k = 1 to 4, halved if it is less than 30, plus the
-; whole part of n * 1e10 / 7. Each work-item writes 16 of the result's bits.
+; Double precision, which no GPU supports. With n = i + 1, r is the sum of n / 3 * k -
+; 0.1 for k = 1 to 4, halved if it is less than 30, plus the integer part of n * 1e10 /
+; 7. Each work-item stores 16 bits of r.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader -O0 --head=%heads/compute.ll %s | FileCheck %s
 

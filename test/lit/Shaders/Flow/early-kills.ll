@@ -1,4 +1,4 @@
-; Pixels end in front of the branch, which has nothing to do with it.
+; A kill that doesn't depend on the branch before it is hoisted above the branch.
 ; RUN: run-shader --chip=0x44021400 --trace --head=%heads/pixel.ll %S/../Stages/vertex.ll %s | FileCheck %s
 ; CHECK: kill
 ; CHECK: br

@@ -1,5 +1,5 @@
-; A function ends the pixels over a hole, which its caller must not go on with: their
-; loop would never end.
+; A function terminates the pixels over a hole. Its caller must not continue to execute
+; them: their loop would be infinite.
 ; RUN: %pixel %s | FileCheck %s
 ; RUN: %pixel -O0 %s | FileCheck %s
 

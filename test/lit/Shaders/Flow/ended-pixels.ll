@@ -1,7 +1,7 @@
-; Pixels over a hole in the texture end; those over blue texels are discarded, but
-; go on.
+; Pixels over a hole in the texture are terminated. Pixels over blue texels are demoted
+; to helpers, which continue.
 ; RUN: %pixel %s | FileCheck %s
-; No neighbour asks for them any more: they may end as well.
+; No other pixel reads values of the helpers after that, so they may be terminated, too.
 ; RUN: %pixel --options=-end-unseen-pixels %s | FileCheck %s
 ; RUN: cat %heads/pixel.ll %s > %t.ll
 ; RUN: kclc-opt -end-unseen-pixels -run=LowerToKillpass %t.ll | FileCheck %s --check-prefix=END

@@ -1,10 +1,10 @@
-; The main function has no private memory, but those that it calls do: 400 and
-; 1,200 bytes. dst[i] = i % 64 + 9
+; The main function has no private memory, but its callees do: 400 and 1,200 bytes.
+; dst[i] = i % 64 + 9
 ; RUN: run-shader %s | FileCheck %s
 ; RUN: run-shader --chip=0x06010000 %s | FileCheck %s
 ; RUN: run-shader --chip=0x07020000 %s | FileCheck %s
 
-; The same as a shader of DirectX 11.
+; The same as a DirectX 11 shader.
 ; RUN: sed 's/i32 7, i32 15/i32 7, i32 11/' %s > %t.ll
 ; RUN: run-shader %t.ll | FileCheck %s
 ; RUN: run-shader --chip=0x06010000 %t.ll | FileCheck %s

@@ -1,5 +1,6 @@
-; The oldest chips end discarded pixels at the return. A function that only computes may be
-; called for them, too: copies of all these calls would never end.
+; The oldest chips kill discarded pixels at the return. Until then, functions without
+; side effects may be called for them, too, and needn't be inlined. Inlining all of
+; these calls would take forever, since there are 2^24 paths to @f0.
 ; RUN: run-shader --chip=0x06010000 --head=%heads/pixel.ll %S/../Stages/vertex.ll %s | FileCheck %s
 ; CHECK:      RRYYRRY.
 ; CHECK-NEXT: RRYYRR..

@@ -1,6 +1,6 @@
-; A compute shader with a function, a switch, 64-bit integers, half precision and
-; an atomic operation on local memory; its main function is not the first one.
-; dst[i] = i * (scale + i % 4) + 1
+; A compute shader with a called function, a switch, 64-bit integers, half precision and
+; an atomic operation on local memory. Its main function isn't the first one. dst[i] = i
+; * (scale + i % 4) + 1
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 1
@@ -33,7 +33,7 @@ end:
 define void @main() {
   %i = call i32 @item()
 
-  ; The group counts its work-items: 64.
+  ; Counts the work-items of the group: 64.
   store i32 0, i32 addrspace(3)* @counter
   call void @llvm.kstr.barrier(i32 1)
   %before = atomicrmw add i32 addrspace(3)* @counter, i32 1 seq_cst

@@ -1,4 +1,4 @@
-; A shader may ask for idle cycles in front of each instruction, as an option does.
+; An intrinsic inserts idle cycles before each instruction, as an option does.
 ; RUN: run-shader --head=%heads/compute.ll --cycles %s | FileCheck %s
 ; CHECK: 5 work  35 nops
 

@@ -1,5 +1,5 @@
-; A function reads the local id where the hardware has put it, however few registers its
-; caller has for 12 products.
+; A function reads the local ID from the register that the hardware writes, even if its
+; caller has few registers for 12 products.
 ; RUN: run-shader --every-generation --head=%heads/compute.ll --registers=8 %s | FileCheck %s
 ; RUN: run-shader --every-generation --head=%heads/compute.ll --registers=8 -O=0 %s | FileCheck %s
 

@@ -1,5 +1,5 @@
-; Pixels may end before a branch that has nothing to do with it, but not by a number that
-; the wave has not written yet.
+; A kill may be hoisted above a branch that it doesn't depend on, but not above the
+; store to a uniform variable that its condition loads.
 ; RUN: %pixel %s | FileCheck %s
 ; RUN: %pixel -O0 %s | FileCheck %s
 ; CHECK: RRGGRRG.

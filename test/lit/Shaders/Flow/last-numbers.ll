@@ -1,5 +1,6 @@
-; Where this turn's number is above 0, that of the last turn may be below: the
-; result is how often it was. Numbers are (37 * turn + 11 * item) % 16 - 8.
+; If the value of this iteration is positive, that of the last iteration may still be
+; negative: dst[i] counts how often it is. The values are (37 * iteration + 11 * i) % 16
+; - 8.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 2

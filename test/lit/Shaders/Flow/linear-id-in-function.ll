@@ -1,13 +1,15 @@
-; One function fills registers, and the next one asks for its number in the group, which
-; the hardware has put into one of them: dst[i] = i + 7 * (i + ... + (i + 7)), counted in the
-; group.
+; @fill uses many registers before @number reads the local linear ID, which the hardware
+; has written to one of them: dst[i] = i + 7 * (i + ... + (i + 7)), with the index in
+; the group as i.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O=0 %s | FileCheck %s
 
-; With few registers, it leaves its own for the time of a call, behind the argument.
+; With few registers, @number moves the ID to another register for the time of its call.
+; That copy has to follow the one of the argument.
 ; RUN: %compute --registers=20 -O=0 %s | FileCheck %s
 
-; Waves have as many lanes: the number among them comes from the same register.
+; Waves have as many lanes as the group has work-items, so the lane index comes from the
+; same register.
 ; RUN: sed 's/opencl.get.local.linear.id/kgpu.get.fiber.id/' %s > %t.ll
 ; RUN: %compute %t.ll | FileCheck %s
 ; RUN: %compute -O=0 %t.ll | FileCheck %s

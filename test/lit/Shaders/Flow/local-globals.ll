@@ -1,6 +1,6 @@
-; Variables outside of functions that each work-item has for itself: a table that it
-; changes, and counters that two functions share, with the address of one of them. Zeros
-; of a large one take a loop.
+; Private global variables: a table that each work-item modifies, and counters that two
+; functions share, with a pointer to one of them in another variable. A large
+; zeroinitializer becomes a loop.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 

@@ -1,6 +1,6 @@
-; Two variables in local memory that only a called function knows: each has a place of its
-; own, and the shader has room for both. Every item reads what the one across has left
-; in them, 10 times its number and 1000.
+; Two variables in local memory that only a callee uses. They don't overlap, and the
+; shader reserves enough memory for both. Each work-item loads what the one at the other
+; end of the group has stored: 10 times its index, and 1000.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 1630

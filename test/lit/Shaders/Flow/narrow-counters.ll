@@ -1,5 +1,5 @@
-; The second loop runs (sum & 3) + 1 times. The strength reduction of loops keeps
-; that mask as a number of two bits.
+; The second loop has (sum & 3) + 1 iterations. Loop strength reduction replaces that
+; mask with a 2-bit integer.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 1

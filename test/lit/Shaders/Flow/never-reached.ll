@@ -1,5 +1,5 @@
-; The outputs are in the registers of the end that pixels come to, not of that
-; which the optimiser has made of a case that cannot be.
+; The outputs are assigned to registers at the return that pixels reach, not at the
+; unreachable default of the switch.
 ; RUN: run-shader --compile --chip=0x07020000 --options=-print-after=KGPUInstructionSelector --head=%heads/pixel.ll %s 2>&1 | FileCheck %s
 ; CHECK: FAKESTOREv4
 ; CHECK-NOT: FAKESTORE

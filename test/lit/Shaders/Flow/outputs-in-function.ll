@@ -1,5 +1,5 @@
-; A function writes an output over the holes. Its registers are those of the entry
-; function, so both become one.
+; A function writes an output for the pixels over holes. The registers of outputs belong
+; to the entry function, so the function is inlined into it.
 ; RUN: %pixel %s | FileCheck %s
 ; RUN: %pixel -O0 %s | FileCheck %s
 

@@ -1,5 +1,5 @@
-; Drivers' optimisers mark calls that leave the caller's variables alone. A global of the
-; shader is none yet.
+; Drivers' optimisers mark calls as tail calls if the callee doesn't access allocas of
+; its caller. A private global variable only becomes one later.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 7

@@ -1,5 +1,5 @@
-; Between an address move and its last use, some chips can't read a constant register as
-; that with the address of the counters.
+; Between a write to the address register and its last use, some chips can't read
+; constant registers, such as the one with the address of the profiling counters.
 ; RUN: run-shader --chip=0x08010000 --set=60=1 --set=44=1 --set=52=1 --head=%heads/compute.ll %s | FileCheck %s
 
 ; CHECK: counter 0 = 128

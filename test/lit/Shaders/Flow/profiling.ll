@@ -1,13 +1,13 @@
-; A driver may have a shader count: for each block how many work-items ran it,
-; then, for each row of slow instructions, the cycles that they took. Here the
-; 128 of them run the loop seven times.
+; Profiling: a shader counts the work-items that execute each basic block, then, for
+; each sequence of slow instructions, the cycles that it takes. Here 128 work-items
+; execute seven iterations of the loop.
 ; RUN: run-shader --set=60=1 --set=44=1 --set=52=1 --head=%heads/compute.ll %s | FileCheck %s
 ; RUN: run-shader --set=60=1 --set=44=1 --set=52=1 --set=71=1 --head=%heads/compute.ll %s | FileCheck %s
 ; CHECK:      counter 0 = 128
 ; CHECK-NEXT: counter 1 = 896
 ; CHECK-NEXT: counter 2 = 128
 
-; Its instructions need aliases of constant registers.
+; Profiling needs aliases of constant registers.
 ; RUN: not run-shader --set=60=1 --head=%heads/compute.ll %s 2>&1 | FileCheck %s --check-prefix=ALIAS
 ; ALIAS: alias.mem instructions must be enabled for shader profiling to work
 

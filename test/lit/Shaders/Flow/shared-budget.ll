@@ -1,6 +1,6 @@
-; Half and full registers share the few that this shader may have. Pieces of values that
-; went to memory leave the highest ones when the outputs need more of the others. Nothing
-; sets the colour but for red.
+; Half and full registers share the small budget of this shader. Parts of spilled live
+; ranges are evicted from the highest registers if the outputs need more registers of
+; the other width. Only the red component of the colour is written.
 ; RUN: run-shader --chip=0x06010000 --registers=8 %S/../Stages/vertex.ll %s | FileCheck %s
 ; RUN: run-shader --chip=0x06010000 --registers=13 %S/../Stages/vertex.ll %s | FileCheck %s
 

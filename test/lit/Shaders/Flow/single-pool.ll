@@ -1,5 +1,5 @@
-; A half number that a loop stores, and full ones that take its place: one pool
-; holds both, though only option 120 asks for it. dst[i] = 7 * 4
+; A loop stores a half value, and full values reuse its register. Both are in a single
+; pool, though only option 120 requests it. dst[i] = 7 * 4
 ; RUN: %compute --set=120=1 --options=-kgpu-force-ra=greedy -O=0 %s | FileCheck %s
 ; CHECK: dst[0] = 28
 ; CHECK: dst[127] = 28

@@ -1,5 +1,5 @@
-; Constant registers have no bytes, so the shader writes its table to the stack
-; before it reads it: dst[i] = table[i % 4] + scale.
+; Constant registers can't be addressed by byte, so the shader stores the table to the
+; stack before it loads from it: dst[i] = table[i % 4] + scale.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 13

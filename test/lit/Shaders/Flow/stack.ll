@@ -1,6 +1,6 @@
-; A vertex shader with an array in private memory, which needs a stack pointer.
-; No instruction touches the height: it leaves in the register it came in, where
-; the stack pointer must not lie.
+; A vertex shader with an array in private memory, which needs a stack pointer. No
+; instruction writes the height: it is an output in the register of the input, which the
+; stack pointer must not use.
 ; RUN: run-shader -O0 %s | FileCheck %s
 ; RUN: run-shader -O0 --chip=0x06010000 %s | FileCheck %s
 ; RUN: run-shader --chip=0x07020000 %s | FileCheck %s

@@ -1,5 +1,5 @@
-; The unit that walks through trees keeps its stack in r2 to r4, so that a shader which
-; needs no more registers than that has more waves.
+; The tree traversal unit keeps its stack in r2 to r4. A shader that needs no registers
+; above these has a higher occupancy.
 ; RUN: run-shader --head=%heads/compute.ll --assembly %s | FileCheck %s
 ; CHECK: dcl_num_full_scalar_regs {{[1-3].}};
 ; CHECK: tree_traversal r2.x, {{.*}}, r2.x,

@@ -1,5 +1,6 @@
-; Noise reads what main has written, and each function calls the last one twice: main can't
-; take over all of these calls. Each work-item makes 512 of the innermost ones.
+; @f0 accesses variables that @main writes, and each function calls the previous one
+; twice, so that they can't all be inlined into @main. Each work-item calls @f0 512
+; times.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 265
@@ -8,7 +9,7 @@
 
 @flag = internal global i8 7
 @seed = internal global i32 1
-; Nobody reads the first address; the second leads to a variable, too.
+; The first pointer is unused. The second one points to a variable, too.
 @unread = internal global i32* @seed
 @way = internal global i8* @flag
 @sums = internal global <4 x float> <float 0.0, float 0.0, float 2.0, float 0.0>, align 16

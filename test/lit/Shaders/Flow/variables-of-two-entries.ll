@@ -1,5 +1,6 @@
-; The driver starts either function: each has the private variables for itself, also those
-; that it reaches through addresses in others. Here first main, then the other.
+; The driver may start either function. Each has its own copy of the private variables,
+; including those that it only reaches through pointers in other variables. This runs
+; @main first, then @other.
 ; RUN: %compute %s | FileCheck %s --check-prefix=MAIN
 ; RUN: sed 's/@main/@first/; s/@other/@main/' %s > %t.ll
 ; RUN: %compute %t.ll | FileCheck %s --check-prefix=OTHER

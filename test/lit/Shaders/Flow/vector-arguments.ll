@@ -1,6 +1,7 @@
-; Behind the preamble of a vertex shader, some arguments lie in registers that nothing
-; else takes. The vector that one of them comes from stays together all the same:
-; x = (u * u + v) * 2 + row[2], y = row[0], with row u of the matrix with 1 on its diagonal.
+; After the preamble of a vertex shader, some arguments are in registers that no other
+; value may use. The vector that one of them is extracted from still has consecutive
+; registers: x = (u * u + v) * 2 + row[2], y = row[0], with row u of the matrix with 1
+; on its diagonal.
 ; RUN: run-shader %s | FileCheck %s
 ; RUN: run-shader --chip=0x06010000 %s | FileCheck %s
 ; RUN: run-shader -O=0 %s | FileCheck %s

@@ -1,10 +1,10 @@
-; A vertex shader that computes with whole vectors and dot products, and writes
-; all components of an output at once. The texture coordinates are scaled by the
-; third row of the matrix, whose elements are 0 but for z.
+; A vertex shader that computes with vectors and dot products, and writes all components
+; of an output at once. The texture coordinates are doubled. Element z of the matrix's
+; third row, the only one that isn't 0, is added to them.
 ; RUN: run-shader %s | FileCheck %s
 ; RUN: run-shader --chip=0x06010000 %s | FileCheck %s
 ; RUN: run-shader --chip=0x07020000 %s | FileCheck %s
-; The languages of other drivers find the registers for it in their own way.
+; Shaders in the languages of other drivers allocate the registers differently.
 ; RUN: sed "s/i32 0, i32 15/i32 0, i32 8/" %s > %t.ll
 ; RUN: run-shader %t.ll | FileCheck %s
 

@@ -1,5 +1,5 @@
-; A vertex shader on chips that want it to have 64 instructions at least: they
-; belong into the main function.
+; Some chips need at least 64 instructions in a vertex shader: the main function is
+; padded, not its callee.
 ; RUN: run-shader --chip=0x06010000 %s | FileCheck %s
 ; CHECK: height[0] = -0.9
 ; CHECK: height[2] = 0.9

@@ -1,5 +1,5 @@
-; A group of 1,024 with a barrier leaves few registers on the first chips: too few for
-; functions that are called, but main is called by nobody. dst[i] = i ^ 1.
+; A work-group of 1,024 with a barrier limits the registers on the oldest chips to fewer
+; than called functions need, but no function calls @main. dst[i] = i ^ 1.
 ; RUN: sed "s/i32 64, i32 1, i32 1/i32 1024, i32 1, i32 1/" %heads/compute.ll > %t
 ; RUN: run-shader --every-generation --head=%t %s | FileCheck %s
 

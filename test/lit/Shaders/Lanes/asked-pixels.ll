@@ -1,5 +1,5 @@
-; Every second column is discarded, but goes on: its neighbours ask it for its number by a
-; shuffle, and get 1.
+; Pixels in every second column are demoted to helpers, which continue: a quad shuffle
+; in the other columns reads their value, 1.
 ; RUN: %pixel %s | FileCheck %s
 ; RUN: %pixel --options=-end-unseen-pixels %s | FileCheck %s
 

@@ -1,5 +1,5 @@
-; Every lane writes a number of its own into a variable that the wave has once, and reads
-; the same one back. Nobody else needs the register that held its own.
+; Every lane stores a different value to a uniform variable, and loads the same one
+; back. The registers with the values of the lanes have no other use.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 

@@ -1,5 +1,5 @@
-; A lane gives others what it has in its own registers: a constant that it gives has to
-; be in one of them. The text has no word for anything else.
+; Broadcasts read a per-lane register of the source lane, so a value in a constant
+; register is copied to one first. Assembly text has no form for other operands.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --chip=0x07020000 --head=%heads/compute.ll --assembly %s | FileCheck %s --check-prefix=CODE
 ; CHECK:      dst[0] = 3

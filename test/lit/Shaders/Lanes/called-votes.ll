@@ -1,6 +1,6 @@
-; A function counts those that run together. Nine of its callers leave the loop behind the
-; first iteration, for a reason that was known before. That lets nobody part earlier:
-; dst[i] = 64, or 64 + 3 * 55.
+; A function counts the active lanes. Nine of them leave the loop that calls it after
+; the first iteration, on a condition that is known before the loop. They must not
+; diverge earlier: dst[i] = 64, or 64 + 3 * 55.
 ; RUN: %compute -O=3 %s | FileCheck %s
 
 ; CHECK:      dst[0] = 64

@@ -1,5 +1,5 @@
-; The device counts in memory. The driver says where, in two words, which one
-; instruction reads.
+; The device's clock is a counter in memory, whose address the driver passes as two
+; words. One instruction loads the counter.
 ; RUN: run-shader --assembly --head=%heads/compute.ll %s | FileCheck %s
 ; CHECK: mov.s32s32 [[AT:r[0-9.xyzw]+]], 4096;
 ; CHECK: ldg.u32 {{.*}}, g[[[AT]]], 2;

@@ -1,6 +1,6 @@
-; How the texture coordinates change from pixel to pixel: 0.28 a pixel for u in x
-; and for v in y, nothing across. The colour is twice that. The triangle's inputs
-; are evaluated beside the pixel, too, from their coefficients.
+; Derivatives of the texture coordinates: 0.28 per pixel for u in x and for v in y, and
+; 0 for the others. The colour is twice that. Inputs are also evaluated next to the
+; pixel, from the coefficients of the triangle.
 ; RUN: %pixel %s | FileCheck %s
 
 ; CHECK:      position[2]
@@ -19,7 +19,7 @@ define void @main() {
   %dy = call <2 x float> @llvm.kgpu.dsy.v2f32(<2 x float> %uv1)
   %dy0 = extractelement <2 x float> %dy, i32 0
 
-  ; One pixel to the right, without perspective, u has grown by its derivative.
+  ; One pixel to the right, without perspective, u is larger by its derivative.
   %d = call { float, float, float, float, float, float, float, float, float } @llvm.kgpu.setup.bary.derivatives(float 1.000000e+00, float %i, float %j, i1 false)
   %ix = extractvalue { float, float, float, float, float, float, float, float, float } %d, 0
   %jx = extractvalue { float, float, float, float, float, float, float, float, float } %d, 1
@@ -32,8 +32,8 @@ define void @main() {
   %step = fsub float %right, %u
   %red = fadd float %step, %dx
 
-  ; Fine derivatives take two steps on older chips. Nothing else reads this number,
-  ; but the second step does.
+  ; Fine derivatives take two instructions on older chips. This value has no other use,
+  ; but both of them read it.
   %double = fmul float %v, 2.000000e+00
   %blue = call float @llvm.kgpu.dsypp.f32(float %double)
 

@@ -1,7 +1,6 @@
-; A loop asks which lanes are there, in four words of which only the first two are of
-; interest, and takes the least number in front of each lane. What that starts with has a
-; half register, which may share its storage with one of the other words:
-; dst[i] = 4 * (i ? 0 : 65535).
+; A loop contains a ballot, of which only the first two words are used, and an exclusive
+; scan for the minimum. The identity of the scan is in a half register, which may share
+; its storage with one of the unused words: dst[i] = 4 * (i ? 0 : 65535).
 ; RUN: sed 's/i32 7, i32 15/i32 7, i32 11/' %heads/compute.ll > %t.head
 ; RUN: run-shader --head=%t.head %s | FileCheck %s
 ; RUN: run-shader --chip=0x07020000 --head=%t.head %s | FileCheck %s
@@ -23,7 +22,7 @@ loop:
   %least = call i16 @llvm.kgpu.subgroup.exclusive.int.i16(i32 3, i16 -1, i16 0)
   %wide = zext i16 %least to i32
   %with = add i32 %sum, %wide
-  ; All are there.
+  ; This is 0, since all lanes are active.
   %all = and i32 %first, %second
   %none = add i32 %all, 1
   %more = add i32 %with, %none

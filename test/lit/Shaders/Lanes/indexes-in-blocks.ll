@@ -1,5 +1,6 @@
-; Each lane asks for the third one of its four, or of its eight: all name the same number
-; and get another value. dst[i] = 100 * the one of eight + the one of four.
+; Shuffles within blocks of four or eight lanes. Each lane reads the third one of its
+; block, so the results differ although the index is the same in all lanes. dst[i] = 100
+; * the result of eight lanes + that of four.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 202

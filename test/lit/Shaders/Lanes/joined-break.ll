@@ -1,6 +1,6 @@
-; Somebody has made one block of the end of the loop's only way out and of what follows the
-; loop. Lanes take turns to read; the sum behind the loop is that of all: 0 + ... + 63 in
-; the first group.
+; An optimiser has merged the loop's only exit block with the code after the loop. The
+; lanes leave the loop in turns, but the sum after it is that of all lanes: 0 + ... + 63
+; in the first group.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 

@@ -1,5 +1,5 @@
-; Derivatives of one kind come together where nobody needs the first in between,
-; with the same results: u and v change by 0.28 a pixel, in x and in y.
+; Derivatives in the same direction are merged to a vector if the first one has no use
+; in between. The results are the same: u and v change by 0.28 per pixel, in x and in y.
 ; RUN: cat %heads/pixel.ll %s > %t.ll
 ; RUN: kclc-opt -run=DerivativeVectorizer %t.ll > %t.joined.ll
 ; RUN: FileCheck --check-prefix=JOINED %s < %t.joined.ll

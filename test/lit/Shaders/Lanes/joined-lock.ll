@@ -1,5 +1,5 @@
-; Somebody has made one block of what a lane does while it has the lock and of what all do
-; behind the loop, and left it in front of the loop's end: dst[i] = 64 + 64.
+; An optimiser has merged the critical section of a lock, in a loop, with the code after
+; the loop, and left the block before the loop's latch: dst[i] = 64 + 64.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 

@@ -1,5 +1,5 @@
-; Lanes with the same rest of five: which of the first eight lanes belong to the
-; group, and a thousand for each of its first 32 lanes below.
+; Finds the lanes with the same index modulo 5. dst[i] is the mask of those among the
+; first eight lanes, plus 1,000 for each one below lane i.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 33
@@ -12,7 +12,7 @@ define void @main() {
   %i = call i32 @item()
   %lane = and i32 %i, 31
   %rest = urem i32 %lane, 5
-  ; Waves have 32 or 64 lanes.
+  ; Waves have 32 or 64 lanes: the halves of 64 lanes have different keys.
   %half = and i32 %i, 32
   %key = add i32 %rest, %half
   %m = call <4 x i32> @llvm.kgpu.subgroup.wavematch.int.i32(i32 %key)

@@ -1,9 +1,9 @@
-; The lanes of a group take a lock in turn. What each does while it has it stays in the
-; loop, although nobody goes on to another iteration from there: dst[i] = 64.
+; The lanes of a group take a lock in turns. The critical section stays in the loop,
+; although it has no path to another iteration: dst[i] = 64.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 
-; A variable may say when to leave the loop.
+; The same with a variable as the exit condition.
 ; RUN: sed "s/label %%end ; or next/label %%next/" %s > %t.ll
 ; RUN: %compute %t.ll | FileCheck %s
 

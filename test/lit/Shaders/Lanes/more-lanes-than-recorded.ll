@@ -1,6 +1,6 @@
-; The driver has recorded sub-groups of 32, and the chip always runs 64 lanes together.
-; What they find out about each other has to agree all the same: dst[i] = 1000 times the
-; lanes that a sum counts, and those that a vote counts.
+; The driver has recorded sub-groups of 32, but the chip always executes 64 lanes
+; together. Sub-group functions have to agree on the size: dst[i] = 1000 * the lanes in
+; a reduction + the lanes in a ballot.
 ; RUN: run-shader --chip=0x07020000 --head=%heads/compute.ll %s | FileCheck %s
 
 ; CHECK:      dst[0] = 64064

@@ -1,6 +1,6 @@
-; The right half of the picture calls a function that asks for the number of its lane.
-; Older chips don't know it: lanes count each other, which they can't do where others are
-; missing. Pixels are red where the number belongs to their column.
+; Pixels in the right half of the picture call a function that reads the lane index.
+; Older chips don't have it: the lanes count each other, which they can't do if some are
+; inactive. Pixels are red if the index matches their column.
 ; RUN: %pixel %s | FileCheck %s
 ; RUN: %pixel -O=0 %s | FileCheck %s
 

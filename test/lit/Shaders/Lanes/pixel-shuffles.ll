@@ -1,6 +1,6 @@
-; Pixels have no local memory: each reads the one at the other end of its wave, in
-; turns. Where their numbers give 63, the pixel is red.
-; Older chips have no lane numbers there: the lanes count each other.
+; Pixel shaders have no local memory, so lanes take turns in a shuffle. Each pixel reads
+; the lane index from the other end of its wave, and is red if both add up to 63. Older
+; chips have no lane index in pixel shaders: the lanes count each other.
 ; RUN: %pixel %s | FileCheck %s
 
 ; CHECK:      position[2]

@@ -1,6 +1,6 @@
-; Lanes of a quad read from each other: the neighbours beside, below and across,
-; one lane for all, and a lane that each chooses, here the next one. Each answer
-; is a digit.
+; Lanes of a quad read from each other: from the horizontal, vertical and diagonal
+; neighbour, from the same lane in all, and from a lane that each selects, here the next
+; one. Each result is a digit.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 12331

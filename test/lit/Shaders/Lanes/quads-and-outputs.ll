@@ -1,5 +1,5 @@
 ; The lower half of the picture samples at coordinates that it has just written to an
-; output. The sample is marked for moving, but the coordinates may not be read earlier.
+; output. The sample is marked as hoistable, but the coordinates can't be read earlier.
 ; RUN: %pixel %s | FileCheck %s
 ; RUN: %pixel -O0 %s | FileCheck %s
 

@@ -1,9 +1,9 @@
-; Every second column of pixels takes the branch, where it asks how an input
-; changes to the neighbour that does not come along, by a function, and samples. The
-; module marks both for moving: 3 * 0.28 a pixel, and the colour of the texel.
+; Pixels in every second column take the branch. There, they compute a derivative in a
+; called function, though the neighbour in x is inactive, and sample a texture. The
+; module marks both as hoistable. Red is 3 * 0.28 per pixel, green that of the texel.
 ; RUN: %pixel %s | FileCheck %s
 
-; A bias with a limit for the level behind it.
+; A bias, followed by a limit for the level.
 ; RUN: sed "/fsample/ {s/v2f32.i32/v2f32.v2i32/; s/i32 -1082130432/<2 x i32> <i32 -1082130432, i32 0>/}" %s > %t.ll
 ; RUN: %pixel %t.ll | FileCheck %s
 ; RUN: run-shader --assembly --head=%heads/pixel.ll %t.ll | FileCheck %s --check-prefix=CODE
@@ -38,7 +38,7 @@ inside:
   %step = call float @change(float %value)
   %uv0 = insertelement <2 x float> undef, float %u, i32 0
   %uv1 = insertelement <2 x float> %uv0, float %v, i32 1
-  ; The last operand: a bias of -1, as bits.
+  ; The last operand: the bits of a bias of -1.
   %texel = call <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32 32, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 1, <2 x float> %uv1, i32 -1082130432), !kngc.might.hoist !3
   %texel.green = extractelement <4 x float> %texel, i32 1
   br label %end

@@ -1,12 +1,12 @@
-; A driver records the size of sub-groups for which it compiles. Then that many lanes
-; run together, where the chip has a choice, and nothing else decides: private arrays
-; would have larger waves. dst[i] = 1000 * the size that the shader reads + the lanes of
-; i's sub-group, and one more million where the array has something else in it.
+; A driver records the sub-group size for which it compiles. If the chip supports
+; several wave sizes, it has to use that one, though a private array would otherwise
+; select larger waves. dst[i] = 1000 * the size that the shader reads + the lanes of i's
+; sub-group, plus 1,000,000 if the contents of the array are wrong.
 ; RUN: cat %heads/compute.ll %s | sed 's/i32 64, i32 1, i32 1/i32 128, i32 1, i32 1/; s/%group, 6/%group, 7/' > %t.32.ll
 ; RUN: sed 's/!{i32 32}/!{i32 64}/' %t.32.ll > %t.64.ll
 ; RUN: run-shader --chip=0x06010000 %t.32.ll | FileCheck %s -DSIZE=32032
 ; RUN: run-shader --every-generation %t.64.ll | FileCheck %s -DSIZE=64064
-; On this one, sub-groups have 64 lanes whatever anybody records.
+; This chip has sub-groups of 64 lanes, whatever the module records.
 ; RUN: sed '/subgroupsize = /d' %t.32.ll > %t.any.ll
 ; RUN: run-shader --chip=0x44021400 %t.any.ll | FileCheck %s -DSIZE=64064
 ; RUN: run-shader --chip=0x44021400 %t.32.ll | FileCheck %s -DSIZE=64064

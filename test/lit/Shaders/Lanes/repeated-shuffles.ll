@@ -1,6 +1,6 @@
-; Lanes leave a loop one after the other, and ask their neighbours in it. Behind it all
-; are there again: what they ask for then is no repetition. dst[i] = the neighbour's
-; number in the group.
+; Lanes leave a loop one after the other, and shuffle in it. After the loop, all lanes
+; are active again, so the same shuffle isn't redundant. dst[i] = the neighbour's index
+; in the group.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 1
@@ -25,7 +25,7 @@ loop:
 
 end:
   %late = call i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32 %local, i32 1, i32 0, i32 %local, i32 4, i32 %lane)
-  ; No lane has as large a sum.
+  ; Always false: no lane has such a large sum.
   %isLarge = icmp ugt i32 %more, 1000000
   %number = select i1 %isLarge, i32 0, i32 %late
   %x = uitofp i32 %number to float

@@ -1,5 +1,5 @@
-; Lanes change places with those at the other end of the sub-group, which is 64
-; lanes long on all chips: those with waves of 32 double them.
+; Lanes exchange values with those at the other end of the sub-group. It has 64 lanes on
+; all chips: those with waves of 32 use double waves.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 63

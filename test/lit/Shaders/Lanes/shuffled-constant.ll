@@ -1,5 +1,5 @@
-; Lanes that ask one outside their sub-group get what the call names for them. Here that
-; is the number that all of them give: dst[i] = 5 in the first eight lanes.
+; A shuffle from a lane outside the sub-group returns the default operand. Here that is
+; the same constant as the value: dst[i] = 5 in the first eight lanes.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --every-generation -O0 --head=%heads/compute.ll %s | FileCheck %s
 

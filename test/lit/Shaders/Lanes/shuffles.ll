@@ -1,5 +1,5 @@
-; Each lane reads both elements of a vector from another one: those at the ends of
-; 32 lanes change places. A group of 128 has several waves, and room for each.
+; Each lane reads both elements of a vector from another lane, which reverses each 32
+; lanes. A group of 128 has several waves, with separate local memory for the exchange.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 1031

@@ -1,10 +1,10 @@
-; Four lanes are a square of work-items in groups of 8 by 8: the first one sees the
-; one at (1, 1) in the last one, and the other way round. Where the work-group has
-; an odd side, they stay in a row.
+; In groups of 8 by 8 work-items, the four lanes of a quad are a square: the first lane
+; reads (1, 1) from the last one, and vice versa. If the work-group has an odd side, the
+; four are in a row.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: sed "s/i32 8, i32 8,/i32 64, i32 1,/" %s > %t.ll
 ; RUN: %compute %t.ll | FileCheck %s --check-prefix=ROW
-; A function that is called finds the same.
+; A called function computes the same.
 ; RUN: sed "/define.*@own/s/{/noinline {/" %s > %t.called.ll
 ; RUN: %compute %t.called.ll | FileCheck %s
 

@@ -1,6 +1,6 @@
-; Shaders ask for the size, the number and the index of sub-groups, which differ
-; from chip to chip. Put together they are the same everywhere:
-; dst[i] = 1000 * (items of the group / 64) + the item's number in its group.
+; The size, the count and the index of sub-groups differ between chips, but these
+; combinations don't: dst[i] = 1000 * (items of the group / 64) + the item's index in
+; its group.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 1000
@@ -22,7 +22,7 @@ define void @main() {
   %groups = lshr i32 %items, 6
   %high = mul i32 %groups, 1000
   %sum = add i32 %high, %local
-  ; A first element that differs between the lanes, and one that does not.
+  ; Only the second element is the same in all lanes.
   %x = sitofp i32 %lane to float
   %mixed = insertelement <2 x float> <float undef, float 1.0>, float %x, i32 0
   %equal = call i1 @llvm.kgpu.subgroup.fallequal.v2f32(<2 x float> %mixed)

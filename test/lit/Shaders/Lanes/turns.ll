@@ -1,10 +1,10 @@
-; The lanes that agree on a number leave the loop together, and count themselves
-; before: 16 of 64 for each of four numbers. Behind the loop, all are there.
-; dst[i] = 16 + 100 * 64
+; Lanes with the same key leave the loop together, and count themselves before that: 16
+; of 64 for each of four keys. After the loop, all lanes are active. dst[i] = 16 + 100 *
+; 64
 ; RUN: %compute "--options=-verify-ir -verify-machineinstrs" %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 
-; Others wait for a variable, which tells as much as a branch out of the loop.
+; The same with a variable as the exit condition instead of a branch out of the loop.
 ; RUN: sed "s/label %%end ; or next/label %%next/" %s > %t.ll
 ; RUN: %compute %t.ll | FileCheck %s
 ; RUN: %compute -O0 %t.ll | FileCheck %s

@@ -1,5 +1,5 @@
-; The scalar unit knows 16 bits, too, and what only one side of a branch needs can be
-; done in front of it, if it is more than one step.
+; The scalar unit has 16-bit instructions, too. It can execute uniform code from one
+; side of a branch before the branch, if that is more than one instruction.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute --set=28=1 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --set=28=1 --trace %s | FileCheck %s --check-prefix=CODE

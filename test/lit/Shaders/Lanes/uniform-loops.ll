@@ -1,9 +1,10 @@
-; The scalar unit counts the iterations of a loop that all lanes take together, where an
-; option asks for it. A loop that lanes leave one by one stays: their values differ.
+; If an option enables it, the scalar unit computes the induction variable of a uniform
+; loop. A loop with a divergent exit isn't changed, since its values differ between
+; lanes.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute --set=28=1 --options=-uppf-phi %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --set=28=1 --options=-uppf-phi --trace %s | FileCheck %s --check-prefix=CODE
-; It can decide about another iteration, too.
+; It can also compute the exit condition.
 ; RUN: %compute --set=28=1 "--options=-uppf-phi -uppf-predicates" %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --set=28=1 "--options=-uppf-phi -uppf-predicates" --trace %s | FileCheck %s --check-prefix=BRANCH
 ; BRANCH: cmps{{.*}} up0.x, ur

@@ -1,4 +1,5 @@
-; A pointer in uniform registers, which each group chooses: src[0] or src[10].
+; A pointer in a uniform variable, with a different value for each group: src[0] or
+; src[10].
 ; RUN: %compute %s | FileCheck %s
 ; CHECK:      dst[0] = 0
 ; CHECK-NEXT: dst[1] = 0

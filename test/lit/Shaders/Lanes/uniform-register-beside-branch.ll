@@ -1,6 +1,6 @@
 ; The even lanes count themselves, which needs a uniform register, before the odd lanes
-; read a variable in one: dst[i] = 32 for even i, and (group + 7)^2 for others.
-; The greedy allocator serves compute shaders of this language.
+; load a variable from another one: dst[i] = 32 for even i, and (group + 7)^2 for odd i.
+; Compute shaders of this language use the greedy allocator.
 ; RUN: sed 's/i32 7, i32 15/i32 7, i32 11/' %heads/compute.ll > %t.ll
 ; RUN: run-shader --every-generation --head=%t.ll %s | FileCheck %s
 

@@ -1,5 +1,5 @@
-; The scalar unit computes 8 * group + 7, which the odd lanes read after the even ones
-; have counted themselves in another uniform register.
+; The scalar unit computes 8 * group + 7. The odd lanes use it after the even ones have
+; counted themselves in another uniform register.
 ; RUN: sed 's/i32 7, i32 15/i32 7, i32 11/' %heads/compute.ll > %t.ll
 ; RUN: run-shader --every-generation --set=28=1 --head=%t.ll %s | FileCheck %s
 ; RUN: %compute --set=28=1 %s | FileCheck %s

@@ -1,4 +1,5 @@
-; What lanes add up on one path alone is known there, and not in front of the branch.
+; A reduction on one side of a branch only counts the lanes there: its users must not be
+; hoisted above the branch.
 ; RUN: %compute --set=28=1 %s | FileCheck %s
 
 ; CHECK:      dst[0] = 1

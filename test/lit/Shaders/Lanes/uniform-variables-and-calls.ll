@@ -1,15 +1,15 @@
-; The lanes of a wave share a variable across calls and branches. What some of them write,
-; all read later; and neither a call nor the other side of a branch may leave something
-; else in its register.
+; The lanes of a wave share a variable across calls and branches. All of them load what
+; some have stored, and neither a call nor the other side of a branch may clobber its
+; register.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
-; Compute shaders of another language have the other allocator.
+; Compute shaders of another language use the other register allocator.
 ; RUN: sed 's/i32 7, i32 15/i32 7, i32 11/' %heads/compute.ll > %t.ll
 ; RUN: run-shader --every-generation --head=%t.ll %s | FileCheck %s
 ; RUN: run-shader --every-generation --head=%t.ll -O0 %s | FileCheck %s
 
-; The odd lanes add the last numbers: dst[i] = 7 * group + 3 + 4 + 107 + i % 2, and for
-; them also group + 1000, which only they read.
+; Only the odd lanes add the last values: dst[i] = 7 * group + 3 + 4 + 107 + i % 2, and
+; for them also group + 1000, which only they load.
 ; CHECK:      dst[0] = 114
 ; CHECK-NEXT: dst[1] = 1115
 ; CHECK-NEXT: dst[63] = 1115
@@ -19,7 +19,7 @@
 @shared = internal addrspace(5) global i32 undef
 @base = internal addrspace(5) global i32 undef
 
-; Adds up numbers of all lanes, for which it needs a uniform register.
+; Contains a reduction, which needs a uniform register.
 define internal i32 @parity(i32 %i) noinline {
   %sum = call i32 @llvm.kgpu.subgroup.reduce.int.i32(i32 0, i32 0, i32 %i)
   %none = icmp eq i32 %sum, 0

@@ -1,10 +1,9 @@
-; Variables in the registers that the lanes of a wave share: one number, and a vector whose
-; elements have halves.
+; Uniform variables: scalars, and a vector of halves.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 
-; The number is 1 behind a loop that some lanes leave earlier than the one that
-; writes it last.
+; @last is 1 after a loop that some lanes leave earlier than the one that stores it
+; last.
 ; CHECK:      dst[0] = 4.5
 ; CHECK-NEXT: dst[1] = 5.5
 ; CHECK-NEXT: dst[63] = 67.5

@@ -1,5 +1,5 @@
-; A variable whose only reader turns out to be needless: what passes had made of its
-; address in the meantime does not count.
+; A uniform variable whose only load is dead. Constants that passes have derived from
+; its address before don't count as uses.
 ; RUN: %pixel %s | FileCheck %s
 ; CHECK: RRRRRRR.
 

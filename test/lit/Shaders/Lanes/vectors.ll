@@ -1,4 +1,4 @@
-; Sums, scans and extremes of a vector go through the lanes element by element.
+; Reductions and scans of a vector are split into its elements.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 7502

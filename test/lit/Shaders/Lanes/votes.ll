@@ -1,5 +1,5 @@
-; Votes whose answers are numbers, or decide a branch in another block than the
-; one that votes. A work-group has to be one wave.
+; Votes whose results are used as integers, or by a branch in another block. A
+; work-group has to be a single wave.
 ; RUN: run-shader --head=%heads/compute.ll %s | FileCheck %s
 ; RUN: run-shader -O0 --head=%heads/compute.ll %s | FileCheck %s
 ; RUN: run-shader --chip=0x07020000 --head=%heads/compute.ll %s | FileCheck %s
@@ -12,7 +12,7 @@
 
 define void @main() {
   %i = call i32 @item()
-  ; All of the first group are below 64, some of it are 63, none of the second.
+  ; In the first group, all are below 64 and one is 63; in the second, none are either.
   %below = icmp ult i32 %i, 64
   %below.w = zext i1 %below to i32
   %is63 = icmp eq i32 %i, 63

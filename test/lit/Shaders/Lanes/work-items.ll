@@ -1,5 +1,5 @@
-; Where a work-item of a compute shader is in the whole dispatch, also in a
-; dimension that only the running program knows.
+; The global ID, size and offset of a work-item in a compute shader, also for a
+; dimension that isn't constant.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 128

@@ -1,6 +1,6 @@
-; What the optimiser replaces has to be right as it stands, too: a condition as a
-; signed number (true is -1), a cast of 64 bits to themselves, and products that may
-; leave their range. dst[i] = (i & 1) + 2 * (i >= 32) + 4 * i.
+; Code that the optimiser would simplify also has to compile as it is: a comparison of
+; signed i1 (true is -1), a bitcast from i64 to i64, and a multiplication with overflow.
+; dst[i] = (i & 1) + 2 * (i >= 32) + 4 * i.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 

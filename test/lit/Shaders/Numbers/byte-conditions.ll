@@ -1,5 +1,5 @@
-; Who asks whether a byte is zero, or negative, or for its lowest bit, means 8 bits,
-; whatever else is in the register: here the number of the work-item above 0 and -1.
+; Selects on a byte that is zero or negative, and ctz, only depend on its 8 bits,
+; whatever the rest of the register contains: here i, above 0 and -1.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 327

@@ -1,5 +1,5 @@
-; A component that sums of products choose: no products are left, whether all
-; lanes want the same component (uniform) or each its own.
+; Sums of products select a component, with a different index in each lane: no
+; multiplications are left.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 

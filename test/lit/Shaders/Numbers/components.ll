@@ -1,12 +1,13 @@
-; A driver marks scalars that were a vector. Its order isn't that of the code; where an
-; option asks for it, they are computed together and in place of what they read.
+; A driver marks scalars that were a vector, here in another order than that of the
+; code. If an option enables it, one repeated instruction computes them, in the
+; registers of its operands.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute --options=-disable-pre-ra-combiner=0 %s | FileCheck %s
 ; RUN: %compute --options=-enable-new-vectorize=0 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --options=-enable-new-vectorize=0 --trace %s | FileCheck %s --check-prefix=CODE
 ; RUN: run-shader --head=%heads/compute.ll "--options=-enable-new-vectorize=0 -disable-pre-ra-combiner=0" --trace %s | FileCheck %s --check-prefix=CODE
 
-; Without the vectoriser, one word only does for what is marked.
+; Without the vectoriser, only the marked instructions are combined.
 ; CODE-NOT: (rpt{{.*}}add.f
 ; CODE: (rpt{{[12]}})max.f
 

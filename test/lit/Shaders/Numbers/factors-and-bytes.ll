@@ -1,7 +1,7 @@
-; What a function does not read of its operands changes nothing: the bits of a factor
-; beyond 24, those of a register beyond a byte. Chips that can't double a sum multiply.
-; dst[i] = i + i + max(i, -56) + 2 * i + 2 * (i + 1) + (56 >> 3), where 2 * i is the upper
-; half of a sum of 64 bits.
+; Bits that a function ignores don't change its result: those of a factor beyond 24
+; bits, and those of a register beyond a byte. Chips that can't double a sum multiply.
+; dst[i] = i + i + max(i, -56) + 2 * i + 2 * (i + 1) + (56 >> 3), where 2 * i is the
+; upper half of a 64-bit sum.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --every-generation -O0 --head=%heads/compute.ll %s | FileCheck %s
 

@@ -10,7 +10,7 @@
 define void @main() {
   %i = call i32 @item()
   %n = call float @source(i32 %i)
-  ; Not constants: these are folded.
+  ; Not constants, since these would be folded.
   %zero = fmul float %n, 0.0
   %x0 = fadd float %zero, 0.5
   %x1 = fadd float %zero, -2.0

@@ -1,6 +1,6 @@
-; The compiler computes as the chip does. Both see 2^-127 as 0, and stop at the largest
-; integer: dst[i] = 2^31 - 1 where products agree, too. That includes constants that are
-; folded while the module is read.
+; Constant folding returns the same as the chip. Both flush 2^-127 to 0, and saturate at
+; the largest integer: dst[i] = 2^31 - 1 if the products are equal, too. That includes
+; constant expressions, which are folded while the module is read.
 ; RUN: %compute %s | FileCheck %s
 ; CHECK:      dst[0] = 2.14748e+09
 ; CHECK-NEXT: dst[1] = 2.14748e+09

@@ -1,5 +1,6 @@
-; Two constants of which a shader takes halves come in one cycle where the hardware
-; pairs repetitions on half registers: one idle cycle more is needed behind them.
+; A repeated instruction converts two constants to halves. Hardware that executes such
+; repetitions on half registers in pairs needs only one cycle for both, so one more idle
+; cycle has to follow.
 ; RUN: run-shader --assembly --chip=0x06010000 %s | FileCheck %s
 
 ; CHECK:      (rpt1)mov.f16f16 hr0.z, (r)hc8.z;

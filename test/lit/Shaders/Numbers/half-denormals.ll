@@ -1,4 +1,5 @@
-; On chips that keep the smallest half numbers, constants do, too: the ceiling of one is 1.
+; Constant folding keeps half denormals on chips that support them: the ceiling of the
+; smallest one is 1.
 ; RUN: run-shader --head=%heads/compute.ll --chip=0x44021400 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --chip=0x44021400 -O=0 %s | FileCheck %s
 

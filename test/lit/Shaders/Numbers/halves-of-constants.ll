@@ -1,4 +1,5 @@
-; Halves of two constants come in one cycle, and who reads them counts on that.
+; Two constants are converted to halves in one cycle, which the latency before their
+; uses has to include.
 ; RUN: %compute --set=35=0 %s | FileCheck %s
 ; CHECK: dst[0] = 1.5
 

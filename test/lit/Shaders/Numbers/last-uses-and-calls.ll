@@ -1,4 +1,5 @@
-; No read of the local id is its last one: functions may read it, too, and be called again.
+; No read of the local ID is marked as its last use: functions may read it, too, and may
+; be called again.
 ; RUN: run-shader --chip=0x07020000 --set=109=1 --head=%heads/compute.ll --assembly %s | FileCheck %s
 
 ; CHECK-NOT: (last)r0.x

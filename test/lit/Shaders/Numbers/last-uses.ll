@@ -1,5 +1,5 @@
-; A driver may ask for marks on the last uses of registers. Halves that lie in a word are
-; needed as long as the word.
+; A driver may request marks on the last uses of registers. Halves that share the
+; storage of a full register are live as long as the full register.
 ; RUN: run-shader --chip=0x44021400 --set=109=1 --set=29=1 --options=-enable-full-half-aliasing --head=%heads/compute.ll --assembly %s | FileCheck %s
 
 ; CHECK:      add.f r{{.*}}, hr1.z, hr1.w;

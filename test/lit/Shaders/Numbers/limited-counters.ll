@@ -1,5 +1,5 @@
-; Counters that begin anew behind a limit, and in front of zero: through generic pointers,
-; too.
+; Atomic increments wrap to 0 after a limit, and decrements wrap from 0 to the limit,
+; also through generic pointers.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 9
@@ -17,7 +17,7 @@ define void @main() {
   %a = call i32 @llvm.kgpu.atomic.inc.range.i32.p4i32.i32(i32 addrspace(4)* %g, i32 9)
   %b = call i32 @llvm.kgpu.atomic.dec.range.i32.p4i32.i32(i32 addrspace(4)* %g, i32 9)
   %n = load volatile i32, i32 addrspace(1)* %p
-  ; 9, 0 and 9.
+  ; %a, %b and %n are 9, 0 and 9.
   %wrong = xor i32 %a, %n
   %none = or i32 %wrong, %b
   %r = add i32 %none, %n

@@ -1,4 +1,4 @@
-; A message names what the GPU lacks.
+; The error names the type that the GPU lacks.
 ; RUN: not run-shader --head=%heads/compute.ll %s 2>&1 | FileCheck %s
 ; CHECK: error: The GPU has no values of type 'fp128'
 

@@ -1,5 +1,5 @@
-; Among three sources a number has its sign in the source's modifier, and needs no
-; register. dst[i] = (20 + i / 2) * (i + 20) - 1
+; In instructions with three sources, the sign of an immediate is in the source
+; modifier, so that no register is needed. dst[i] = (20 + i / 2) * (i + 20) - 1
 ; RUN: run-shader --head=%heads/compute.ll --options=-no-ll %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --options=-no-ll --trace %s | FileCheck %s --check-prefix=CODE
 

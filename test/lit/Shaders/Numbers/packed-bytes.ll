@@ -1,9 +1,10 @@
-; Four numbers in a word: (i + 200, i - 100, 7, 8) as unsigned and as signed bytes,
-; the second byte of either, and the differences between bytes.
+; Packs four integers into a word: (i + 200, i - 100, 7, 8), saturated to unsigned and
+; to signed bytes. dst[i] is the first unsigned byte, dst[64] the second signed one, and
+; dst[127] a sum of differences between bytes.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --assembly %s | FileCheck %s --check-prefix=CODE
 
-; Two at a time. The other word has the same first half.
+; Each instruction packs two values. The two words have one half in common.
 ; CODE-COUNT-3: cat.u32
 ; CODE-NOT:     shlg.b32
 

@@ -1,6 +1,6 @@
-; Products with a sum: of halves as whole numbers, and of whole numbers up to their
-; limit. (h * i as signed numbers + 7) - (as unsigned ones + 7), where the half h =
-; 1000 * i turns negative at i = 33, then the low 12 bits of 2^31 - 648 + i * i.
+; Multiply-adds of 16-bit integers, and of 32-bit integers with saturation. dst[i] = (h
+; * i + 7, unsigned) - (h * i + 7, signed) + the low 12 bits of 2^31 - 648 + i * i. The
+; 16-bit integer h = 1000 * i is negative from i = 33 on.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 

@@ -1,5 +1,5 @@
-; An optimiser may join the elements of a vector to one value. Here it is (i, 2, 30),
-; as floats or as integers. The result has a bit for each value that is right.
+; Vector reductions, which an optimiser may create. The vector is (i, 2, 30), as floats
+; or as integers. The result has a bit for each correct value.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader -O0 --head=%heads/compute.ll %s | FileCheck %s
 

@@ -1,5 +1,6 @@
-; The halves of a word are where the word is, if registers share one pool: with the
-; option, nothing has to move them. The word itself is needed until the end.
+; The halves of a word are in the register of the word, if half and full registers share
+; one pool: with the option, no copies are needed. The word itself is live until the
+; end.
 ; RUN: %compute --set=29=1 --options=-enable-full-half-aliasing %s | FileCheck %s
 ; RUN: run-shader --chip=0x44021400 --set=29=1 --trace --options=-enable-full-half-aliasing --head=%heads/compute.ll %s | FileCheck --check-prefix=SHARED %s
 

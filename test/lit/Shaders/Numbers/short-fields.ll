@@ -1,5 +1,5 @@
-; A field of three bits from bit 1 on, in a number of 16 bits that only the running
-; shader knows: (5 << 1) | (i & ~14). The width comes first.
+; Inserts a 3-bit field at bit 1 of a 16-bit integer that isn't constant: (5 << 1) | (i
+; & ~14). The first operand is the width.
 ; RUN: %compute %s | FileCheck %s
 ; CHECK:      dst[0] = 10
 ; CHECK-NEXT: dst[1] = 11

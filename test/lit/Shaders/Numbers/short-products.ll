@@ -1,5 +1,5 @@
-; Products and sums that only words have instructions for:
-; 10 * (1100 * i + 9, in 16 bits) + (5 - 3 * i and i * i + 1, in 8 bits)
+; Narrow multiply-adds, for which there are only 32-bit instructions: 10 * (1100 * i +
+; 9, in 16 bits) + (5 - 3 * i and i * i + 1, in 8 bits)
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 96
@@ -11,7 +11,7 @@ define void @main() {
   %short = trunc i32 %i to i16
   %byte = trunc i32 %i to i8
   %large = call i16 @llvm.kgpu.umad24.i16(i16 %short, i16 1100, i16 9)
-  ; The upper halves of short numbers are 0.
+  ; The upper halves of 16-bit integers are 0.
   %upper = call i16 @llvm.kgpu.mmadsh.i16(i16 %large, i16 %short, i16 %large)
   %sum = call i16 @llvm.kgpu.umadsh.i16(i16 %short, i16 %large, i16 %upper)
   %signed = call i8 @llvm.kgpu.smad24.i8(i8 %byte, i8 -3, i8 5)

@@ -1,6 +1,6 @@
-; Bytes have limits, first bits and signs of their own, though their registers are wider:
-; 100 * (i + 120 + 100, within limits) + 10 * (how many bits of i are its sign)
-; + (i + 120, reversed)
+; Saturation, bit reversal and the number of sign bits depend on the width of a byte,
+; though its register is wider: 100 * (i + 120 + 100, saturated) + 10 * (the number of
+; sign bits of i) + (i + 120, reversed)
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 12810
@@ -13,7 +13,7 @@ define void @main() {
   %byte = add i8 %small, 120
   %reversed = call i8 @llvm.kgpu.bfrev.i8(i8 %byte)
   %sum = call i8 @llvm.kgpu.iadd.sat.i8(i8 %byte, i8 100)
-  ; Half of the sum is negative.
+  ; Half of this sum is negative.
   %half = call i8 @llvm.kgpu.iadd.shr.i8(i8 %small, i8 -128)
   %chosen = call i8 @llvm.kgpu.iselge.i8(i8 %half, i8 100, i8 0)
   %signs = call i8 @llvm.kgpu.clzs.i8(i8 %small)

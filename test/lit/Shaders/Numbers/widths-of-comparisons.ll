@@ -1,5 +1,5 @@
-; Comparisons may ask for a result that is wider or shorter than what they compare: the
-; first two give -1 where the item's number is 64 or more, the last two 1.
+; Comparisons whose results are wider or narrower than their operands: the first two
+; return -1 if i >= 64, the last two 1.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 0

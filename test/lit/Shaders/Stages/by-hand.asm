@@ -1,5 +1,5 @@
-// A compute shader in assembly, which declares all that a driver has to know.
-// It multiplies each number by itself as often as scale says.
+// A compute shader in assembly, with declarations of all that a driver has to know.
+// It raises each value to the power of scale.
 
 // RUN: run-shader %s | FileCheck %s
 // RUN: sed 's/Lx6/mk5/' %s > %t.asm && run-shader --chip=0x07020000 %t.asm | FileCheck %s

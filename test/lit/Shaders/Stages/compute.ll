@@ -1,5 +1,5 @@
-; Work-items of a compute shader exchange numbers through two local arrays, which
-; must not overlap: dst[i] = (scale + 1) * src[j], j from the other end of the
+; The work-items of a group exchange values through two arrays in local memory, which
+; must not overlap: dst[i] = (scale + 1) * src[j], with j from the other end of the
 ; group.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: sed "s/i32 7, i32 15/i32 7, i32 11/" %heads/compute.ll > %t.ll

@@ -1,4 +1,5 @@
-; The hardware can copy a colour that all pixels share, but no output of a vertex shader.
+; The hardware can copy a colour that is the same for all pixels, but no constant output
+; of a vertex shader.
 ; RUN: run-shader --chip=0x07020000 --set=80=1 %s | FileCheck %s
 
 ; CHECK:      size[2] = 5

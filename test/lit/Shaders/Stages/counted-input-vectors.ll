@@ -1,5 +1,5 @@
-; The sum of an array of two attributes: the index of each shows only when the loop is
-; taken apart, and still counts vectors, as it did before.
+; The sum of an array of two attributes. The indexes only become constants when the loop
+; is unrolled, and still count vectors then, as they did before.
 ; RUN: run-shader --every-generation %s | FileCheck %s
 ; RUN: run-shader --every-generation -O=0 %s | FileCheck %s
 

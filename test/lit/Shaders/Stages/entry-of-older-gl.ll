@@ -1,5 +1,5 @@
-; Drivers of older GL start a shader at its first instruction, so the functions that it
-; calls lie behind it, wherever the module has them.
+; Drivers of older GL start a shader at its first instruction, so its callees are
+; emitted after it, whatever their order in the module is.
 ; RUN: run-shader --every-generation %s | FileCheck %s
 
 ; CHECK:      out[0] = -1.8

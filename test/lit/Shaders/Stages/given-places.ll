@@ -1,4 +1,5 @@
-; The driver has given outputs the places of inputs: these have to leave them first.
+; The driver has assigned registers of inputs to the outputs: the inputs have to be
+; copied first.
 ; RUN: run-shader --every-generation %s | FileCheck %s
 ; RUN: run-shader --every-generation --registers=8 %s | FileCheck %s
 ; RUN: run-shader --options=-kgpu-force-ra=greedy %s | FileCheck %s

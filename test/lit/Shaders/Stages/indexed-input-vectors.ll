@@ -1,5 +1,5 @@
-; Two coordinates of an attribute, which another one chooses: the second pair for the
-; second vertex, the first one for the others.
+; Two coordinates of an attribute, at an index from another attribute: the second pair
+; for the second vertex, and the first pair for the others.
 ; RUN: run-shader --every-generation %s | FileCheck %s
 ; RUN: run-shader --every-generation -O=0 %s | FileCheck %s
 

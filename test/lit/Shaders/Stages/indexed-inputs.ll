@@ -1,5 +1,6 @@
-; A component of one attribute that another one chooses: z of the first vertex and the
-; last, w of the second. The place is known before the loop that reads it twice.
+; A component of an attribute, at an index from another attribute: z for the first and
+; the last vertex, w for the second. The index is computed before the loop that reads
+; the component twice.
 ; RUN: run-shader --every-generation %s | FileCheck %s
 ; RUN: run-shader --every-generation -O=0 %s | FileCheck %s
 

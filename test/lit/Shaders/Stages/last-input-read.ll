@@ -1,5 +1,5 @@
-; A wave says only once that it has read its last input: behind the last call of a function
-; that reads some.
+; Only one instruction signals that the wave has read its last input: it is after the
+; last call to a function that reads some.
 ; RUN: run-shader --head=%heads/pixel.ll --assembly %s | FileCheck %s
 
 ; CHECK-NOT: (ei)

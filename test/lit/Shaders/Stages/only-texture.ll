@@ -1,4 +1,5 @@
-; Some chips stumble over shaders with nothing but an initial texture.
+; Some chips fail if a shader consists of nothing but an initial texture read, so a nop
+; is added.
 ; RUN: run-shader --chip=0x07010000 --set=82=1 --trace --head=%heads/pixel.ll %S/vertex.ll %s | FileCheck %s
 ; CHECK:      0x0000 nop
 ; CHECK-NEXT: 0x0008 end

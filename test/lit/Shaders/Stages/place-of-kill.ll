@@ -1,4 +1,5 @@
-; Some chips stumble over a kill in the last of four words.
+; Some chips fail if a kill is the last of four aligned instructions, so a nop precedes
+; it.
 ; RUN: run-shader --chip=0x06010000 --trace --head=%heads/pixel.ll %S/vertex.ll %s | FileCheck %s
 ; CHECK:      0x0038 nop
 ; CHECK-NEXT: 0x0040 kill

@@ -1,5 +1,5 @@
-; The values of the vertices themselves: u is 0, 2 and 0, so the second coefficient of
-; its plane makes all pixels red, and the third one leaves them without green.
+; The values at the vertices: u is 0, 2 and 0, so the second coefficient of its plane
+; makes all pixels red, and the third one adds no green.
 ; RUN: %pixel %s | FileCheck %s
 
 ; CHECK:      RRRRRRR.
@@ -7,7 +7,7 @@
 
 define void @main() {
   %u = call <3 x float> @llvm.kgpu.gl.vk.ldlv.v3f32(i32 4)
-  ; The first argument is not read.
+  ; The first operand is unused.
   %first = call <3 x float> @llvm.kgpu.ldlv.v3f32(i32 0, i32 4)
   %second = extractelement <3 x float> %u, i32 1
   %third = extractelement <3 x float> %u, i32 2

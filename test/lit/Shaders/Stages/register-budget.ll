@@ -1,5 +1,5 @@
-; A shader of 32 inputs and 4 outputs does not start with 8 registers of four. Its driver
-; hears why, and can give it another one.
+; A shader with 32 input and 4 output components doesn't fit into 8 vec4 registers. The
+; driver gets the reason, and can retry with another budget.
 ; RUN: not run-shader --registers=8 %s 2>&1 | FileCheck %s
 ; RUN: not run-shader --registers=8 --chip=0x06010000 --64 %s 2>&1 | FileCheck %s
 ; RUN: not run-shader --registers=8 --chip=0x07020000 --options=-kgpu-force-ra=greedy %s 2>&1 | FileCheck %s

@@ -1,5 +1,5 @@
-; The hardware writes all inputs before the shader starts, also what no code reads. That
-; must not come into the registers of others.
+; The hardware writes all inputs before the shader starts, including unused ones. These
+; must not share the registers of other inputs.
 ; RUN: run-shader --every-generation %s | FileCheck %s
 ; RUN: run-shader --every-generation --registers=8 %s | FileCheck %s
 

@@ -1,4 +1,5 @@
-; A vector of inputs is interpolated component by component, from the one that is named on.
+; A vector of inputs is interpolated component by component, starting at the slot in the
+; operand.
 ; RUN: %pixel %s | FileCheck %s
 
 ; CHECK:      00RRRRR.

@@ -1,4 +1,4 @@
-// A vertex shader in assembly: its inputs and outputs stand in the declarations.
+// A vertex shader in assembly: the declarations specify its inputs and outputs.
 
 // RUN: run-shader %s | FileCheck %s
 // CHECK: place.xyzw[0] = -1.8 -3.6 0 1

@@ -1,5 +1,5 @@
-; Numbers of 64 bits take two registers each, and indexes count registers: the pairs of
-; an attribute change places, in one write and in one for each.
+; 64-bit values are in two registers each, and indexes count registers. The two elements
+; of an attribute are exchanged, in a single write and in one for each.
 ; RUN: run-shader --every-generation %s | FileCheck %s
 ; RUN: run-shader --every-generation -O=0 %s | FileCheck %s
 
