@@ -1,5 +1,5 @@
-; Each work-item chooses the address of one of two buffers, so no preamble can copy what
-; lies there. Both hold their indices: dst[i] = 7 + i
+; Each work-item selects the address of one of two buffers, so no preamble can copy
+; their contents. Both contain their indexes: dst[i] = 7 + i
 ; RUN: %compute %s | FileCheck %s
 ; CHECK:      dst[0] = 7
 ; CHECK-NEXT: dst[1] = 8

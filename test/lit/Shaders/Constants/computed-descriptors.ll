@@ -1,6 +1,7 @@
-; Constant buffers whose number in a table the shader computes. One comes from
-; another constant buffer, so that the preamble can copy it; the other from the
-; work-item. Behind base 3 number 2 has src from number 16 on, number 3 from 32 on.
+; Constant buffers at a variable index in a table. One index is from another constant
+; buffer, so that the preamble can copy the row; the other index depends on the
+; work-item. At base 3, index 2 has src from element 16 on, and index 3 from element 32
+; on.
 ; RUN: sed 's/i32 7, i32 15/i32 7, i32 11/' %heads/compute.ll > %t
 ; RUN: run-shader --every-generation --head=%t %s | FileCheck %s
 ; RUN: run-shader --every-generation --head=%t --set=47=1 %s | FileCheck %s
@@ -17,7 +18,7 @@
 ; CHECK-NEXT: dst[127] = 37020
 
 define void @main() {
-  ; Attributes, base, number, row, no range.
+  ; Operands: attributes, base, index, row, no range.
   %numbers = call <4 x float> @llvm.kgpu.ldc.v4f32(i32 0, i32 -1, i32 0, i32 0, i32 0, i32 0)
   %two = extractelement <4 x float> %numbers, i32 2
   %known = fptosi float %two to i32

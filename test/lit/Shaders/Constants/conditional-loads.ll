@@ -1,10 +1,10 @@
-; The driver marks loads from memory that nobody writes. Where another load on every
-; path reaches as far, the preamble does those under a condition, too. What lies behind
-; may be missing, as word 200 is: dst[i] = 60, and for odd i 2 * 30 more.
+; The driver marks loads from read-only memory. The preamble also executes conditional
+; ones, if another load on every path reaches at least as far. Memory after that may not
+; exist, such as word 200: dst[i] = 60, and for odd i 2 * 30 more.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --cycles %s | FileCheck %s --check-prefix=COST
 
-; Nothing but the store is left.
+; Only the store is left.
 ; COST: 1 mem
 
 ; CHECK:      dst[0] = 60

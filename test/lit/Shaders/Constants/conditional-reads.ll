@@ -1,6 +1,7 @@
-; What the shader reads on every path is there, and the preamble may read more of that row.
-; What it reads under a condition only may be missing: the bits of scale are no
-; address. dst[i] = src[1], + src[2] for odd i, + what stands at that address if i > 900.
+; If the shader reads a word on every path, that word exists, and the preamble may read
+; more of its row. Memory that is only read conditionally may not exist: the bits of
+; scale are no address. dst[i] = src[1], + src[2] for odd i, + the word at that address
+; if i > 900.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE --implicit-check-not=ldg
 ; CODE: ldg.k
@@ -16,7 +17,7 @@ entry:
   %i = call i32 @item()
   %s = call i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32* @src, i32 0, i32 1)
   %sp = inttoptr i32 %s to i32 addrspace(1)*
-  ; Address, distance, start, size.
+  ; Operands: address, offset, start, size.
   %always = call <1 x float> @llvm.kgpu.load.readonly.memory.v1f32.p1i32(i32 addrspace(1)* %sp, i32 4, i32 0, i32 4)
   %x = extractelement <1 x float> %always, i32 0
   %bit = and i32 %i, 1

@@ -1,9 +1,9 @@
-; A compute shader reads numbers of a constant buffer and of memory that nobody
-; writes: dst[i] = i % 16 + scale * (i % 16 + 8).
+; Reads a constant buffer and read-only memory at variable indexes: dst[i] = i % 16 +
+; scale * (i % 16 + 8).
 ; RUN: %compute %s | FileCheck %s
 
-; The driver copies the buffer into constant registers, which know indexes. They
-; begin behind c6, which holds the number of work-groups.
+; The driver copies the buffer to constant registers, which support relative addressing.
+; They follow c6, which contains the number of work-groups.
 ; RUN: cat %s > %t.ll
 ; RUN: echo "!kgpu_no_base_pointers = !{}" >> %t.ll
 ; RUN: run-shader --head=%heads/compute.ll %t.ll | FileCheck %s
@@ -11,12 +11,12 @@
 ; CODE-NOT: ldc
 ; CODE:     c<a0 + 32>
 
-; Where it can't find it, the preamble can, if it may (option 47).
+; If the driver can't find the buffer, the preamble can copy it. Option 47 enables that.
 ; RUN: %compute --set=47=1 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --set=47=1 --trace %s | FileCheck %s --check-prefix=COPY
 ; COPY: ldc.k
 ; COPY: c<a0 + 32>
-; Option 22 keeps it from doing so.
+; Option 22 disables it.
 ; RUN: run-shader --head=%heads/compute.ll --set=47=1 --set=22=0 --trace %s | FileCheck %s --check-prefix=KEEP
 ; KEEP-NOT: ldc.k
 ; KEEP:     ldc.u32
@@ -32,12 +32,12 @@ define void @main() {
   %sb = call i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32* @src, i32 0, i32 1)
   %k = call float @llvm.kgpu.global.fget.reg.f32.p0f32(float* @scale, i32 0, i32 1)
 
-  ; Any of the first 16 numbers of constant buffer 0, which is src, too.
+  ; Any of the first 16 elements of constant buffer 0, which is also src.
   %j = and i32 %i, 15
   %xv = call <1 x float> @llvm.kgpu.scalar.ldc.v1f32(i32 0, i32 -1, i32 0, i32 %j, i32 0, i32 64)
   %x = extractelement <1 x float> %xv, i32 0
 
-  ; Number j + 8 of src: address, distance, start, size.
+  ; Element j + 8 of src. Operands: address, offset, start, size.
   %a = inttoptr i32 %sb to i32 addrspace(1)*
   %distance = shl i32 %j, 2
   %yv = call <4 x float> @llvm.kgpu.load.readonly.memory.v4f32.p1i32(i32 addrspace(1)* %a, i32 %distance, i32 28, i32 128)

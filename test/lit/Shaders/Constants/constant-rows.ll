@@ -1,5 +1,5 @@
-; The mask of a computed row shows that the read stays within four rows, which the
-; driver copies into constant registers: no load is left.
+; The mask of a variable row index limits the read to four rows, which the driver copies
+; to constant registers: no load is left.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 
@@ -15,7 +15,7 @@
 define void @main() {
   %i = call i32 @item()
   %row = and i32 %i, 3
-  ; Attributes, no base, slot, row, first and last byte.
+  ; Operands: attributes, no base, slot, row, first and last byte.
   %v = call <4 x float> @llvm.kgpu.ldc.v4f32(i32 0, i32 -1, i32 0, i32 %row, i32 0, i32 4096)
   %x = extractelement <4 x float> %v, i32 1
   call void @result(float %x)

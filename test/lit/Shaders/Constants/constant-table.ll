@@ -1,8 +1,7 @@
-; A table goes into constant registers behind the uniforms:
-; dst[i] = table[i % 4] + scale.
+; A table in constant registers, after the uniforms: dst[i] = table[i % 4] + scale.
 ; RUN: %compute %s | FileCheck %s
 
-; On the stack, where nobody but the preamble would fill constants.
+; It is on the stack if only the preamble could initialise constant registers.
 ; RUN: %compute --set=48=1 %s | FileCheck %s
 
 ; CHECK:      dst[0] = 13

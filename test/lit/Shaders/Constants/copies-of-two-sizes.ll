@@ -1,4 +1,5 @@
-; Read-only memory and constants that shaders share, in ranges of different sizes.
+; Ranges of different sizes, from read-only memory and from constants that shaders
+; share.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O=0 %s | FileCheck %s
 

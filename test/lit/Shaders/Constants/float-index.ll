@@ -1,5 +1,5 @@
-; An index that comes from a number with a fraction takes one conversion to get to the
-; address register: dst[i] = table[3 / 128 * i].
+; An index that is converted from a float needs a single conversion to the address
+; register: dst[i] = table[3 / 128 * i].
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 ; CODE:     mov.f32s16

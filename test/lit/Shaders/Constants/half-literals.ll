@@ -1,4 +1,4 @@
-; Constants of shaders have 32 bits each: literals of 16 bits stay in moves.
+; The constants of shaders have 32 bits each, so 16-bit literals remain in moves.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE --implicit-check-not=hc
 ; CODE: mad.f16

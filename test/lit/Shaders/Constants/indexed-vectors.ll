@@ -1,5 +1,5 @@
-; A run-time index chooses a vector of an array of uniforms, which hold their numbers:
-; dst[i] = x + 100 y + 10000 z of vector i mod 3.
+; A variable index selects a vector from an array of uniforms, whose elements are their
+; indexes: dst[i] = x + 100 y + 10000 z of vector i mod 3.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O=0 %s | FileCheck %s
 

@@ -1,5 +1,5 @@
-; A driver that has more than 1024 constants in registers: a uniform can lie behind
-; them, and a preamble waits for what it stores there.
+; A driver that has more than 1,024 constants in registers. A uniform may be after
+; these, and the preamble waits for its stores to them.
 ; RUN: run-shader --head=%heads/compute.ll --chip=0x07010000 --set=35=1 --assembly %s | FileCheck %s
 ; CHECK:      (sy)nop
 ; CHECK-NEXT: (sy)(ss)shpe

@@ -1,5 +1,5 @@
-; Rows of a table that is too large for constant registers, at an index that is one too
-; small, plus one: the first is -1 + 1. dst[i] = 28 * i + 17
+; Rows of a table that is too large for constant registers. The index is i - 1, plus 1,
+; which is -1 + 1 for the first row. dst[i] = 28 * i + 17
 ; RUN: cp %heads/compute.ll %t.head.ll
 ; RUN: python3 -c "print('@table = addrspace(2) constant [300 x <4 x i32>] [' + ', '.join('<4 x i32> <' + ', '.join('i32 ' + str(28 * k + 7 * c + 3) for c in range(4)) + '>' for k in range(300)) + ']')" >> %t.head.ll
 ; RUN: run-shader --every-generation --head=%t.head.ll %s | FileCheck %s

@@ -1,5 +1,5 @@
-; A table that is too large for constant registers: newer shaders read it from a
-; constant buffer that they bring with them. dst[i] = 7 * i + 3.
+; A table that is too large for constant registers: newer shaders load it from a
+; constant buffer that is part of the program. dst[i] = 7 * i + 3.
 ; RUN: sed 's/i32 7, i32 15/i32 7, i32 11/' %heads/compute.ll > %t.head.ll
 ; RUN: python3 -c "print('@table = addrspace(2) constant [1200 x i32] [' + ', '.join('i32 ' + str(7 * k + 3) for k in range(1200)) + ']')" >> %t.head.ll
 ; RUN: run-shader --head=%t.head.ll %s | FileCheck %s

@@ -1,5 +1,5 @@
-; The preamble copies whole rows of memory, but none that ends behind the buffer, which
-; has 512 bytes: dst[i] = 127 + 2 + 126.
+; The preamble copies full rows of memory, but none that exceeds the end of the buffer,
+; which has 512 bytes: dst[i] = 127 + 2 + 126.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 ; CODE: ldg.k
@@ -10,10 +10,10 @@
 define void @main() {
   %s = call i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32* @src, i32 0, i32 1)
   %p = inttoptr i32 %s to i32 addrspace(1)*
-  ; Address, distance, start, size.
+  ; Operands: address, offset, start, size.
   %last = call <1 x float> @llvm.kgpu.load.readonly.memory.v1f32.p1i32(i32 addrspace(1)* %p, i32 508, i32 0, i32 4)
   %first = call <2 x float> @llvm.kgpu.load.readonly.memory.v2f32.p1i32(i32 addrspace(1)* %p, i32 4, i32 0, i32 8)
-  ; Nor does a row fit behind an address that the shader computes.
+  ; A full row at this computed address would exceed the buffer, too.
   %near = add i32 %s, 504
   %n = inttoptr i32 %near to i32 addrspace(1)*
   %computed = call <1 x float> @llvm.kgpu.load.readonly.memory.v1f32.p1i32(i32 addrspace(1)* %n, i32 0, i32 0, i32 4)

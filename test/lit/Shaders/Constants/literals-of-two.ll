@@ -1,6 +1,6 @@
-; A shader that only sorts triangles runs with the constant registers of the one that
-; draws them. Its preamble stores behind the buffers there, and behind the literals,
-; here in c9.x.
+; A binning shader, which only sorts triangles, runs with the constant registers of the
+; shader that draws them. Its preamble stores after the buffers there, and after the
+; literals, here c9.x.
 ; RUN: run-shader --assembly %s | FileCheck %s
 ; RUN: run-shader --assembly --chip=0x06010000 %s | FileCheck %s
 ; RUN: run-shader --assembly --chip=0x07020000 %s | FileCheck %s

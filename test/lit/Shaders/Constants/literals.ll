@@ -1,5 +1,5 @@
-; Numbers that no instruction has room for are constant registers: no move.
-; dst[i] = a tone curve of i / 127, plus products of i and numbers.
+; Literals that don't fit into an instruction are in constant registers, without a move.
+; dst[i] = a tone curve of i / 127, plus products of i and constants.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE --implicit-check-not="mov.f32f32"
 ; CODE: mad.f32 {{.*}}, c
@@ -52,7 +52,7 @@ declare i32 @llvm.kgpu.smad24.i32(i32, i32, i32)
 declare i32 @llvm.kgpu.smul24.i32(i32, i32)
 declare i32 @llvm.kgpu.umul24.i32(i32, i32)
 
-; A driver that fills 9 registers before the start leaves room for 4 numbers.
+; If the driver initialises 9 registers, there is space for 4 literals.
 ; RUN: cat %s > %t.ll
 ; RUN: echo "!kgpu.hlsq.preload.constant.limit = !{!0}" >> %t.ll
 ; RUN: echo "!0 = !{i32 9}" >> %t.ll
@@ -61,8 +61,8 @@ declare i32 @llvm.kgpu.umul24.i32(i32, i32)
 ; LIMIT:     mov.f32f32
 ; LIMIT-NOT: c9.x
 
-; So does one that has 9, of which the last stays free, and one that keeps most of a
-; file for itself: its own constants may stand anywhere in there.
+; So there is if it has 9 registers, of which the last one remains free. A driver may
+; also reserve most of the constant file: its own constants can be anywhere in there.
 ; RUN: sed 's/hlsq.preload.constant.limit/constant_store.limits/' %t.ll > %t.9.ll
 ; RUN: run-shader --head=%heads/compute.ll --trace %t.9.ll | FileCheck %s --check-prefix=LIMIT --implicit-check-not=c8.
 ; RUN: cat %s > %t.kept.ll

@@ -1,7 +1,7 @@
-; The scalar unit can't read memory, nor divide: a preamble that does so waits for the
-; first wave. Where it copies constants that shaders share, the first wave does that
-; work behind it, and the others find its results. shared[5] = 5:
-; dst[i] = i + sqrt(12 * 13) + 100 / 7 + 5.
+; The scalar unit can neither load from memory nor divide, so a preamble with such code
+; waits for the first wave. If the preamble copies constants that shaders share, the
+; first wave executes the other code after it, and all other waves use the results.
+; shared[5] = 5: dst[i] = i + sqrt(12 * 13) + 100 / 7 + 5.
 ; RUN: %compute --set=35=1 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --set=35=1 --trace %s | FileCheck %s --check-prefix=CODE
 

@@ -1,5 +1,5 @@
-; 32 numbers that nobody writes: the preamble copies them into constant registers,
-; four rows at once. dst[i] = a polynomial of i / 128 with src[0 .. 31].
+; 32 values in read-only memory: the preamble copies them to constant registers, four
+; rows with each instruction. dst[i] = a polynomial of i / 128 with src[0 .. 31].
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE --implicit-check-not=ldg.f32
 ; CODE:         shps
@@ -39,7 +39,7 @@ define void @main() {
   ret void
 }
 
-; Four more coefficients.
+; Evaluates four more coefficients.
 define internal float @step(float %y, float %x, <4 x float> %row) alwaysinline {
   %e0 = extractelement <4 x float> %row, i32 0
   %y0 = call float @llvm.kgpu.mad.f32(float %y, float %x, float %e0)

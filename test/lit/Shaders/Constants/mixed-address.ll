@@ -1,5 +1,6 @@
-; An address that the preamble computes from what it knows: each of 32 steps reads the
-; last one twice. The low bits of the result are those that the steps make of 0.
+; The preamble computes an address from uniform values. Each of 32 steps uses the last
+; one twice, which makes 2^32 paths through the expression. The low bits of the result
+; are those that the steps return for 0.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --assembly %s | FileCheck %s --check-prefix=CODE
 ; CODE: ldg.k

@@ -1,5 +1,5 @@
-; All lanes get the same size of a texture: the preamble asks for it, or the first wave
-; if the driver wants the preamble ahead of that: dst[i] = i + 10 * width + height.
+; The size of a texture is uniform, so the preamble queries it. If the driver requests
+; an early preamble, the first wave does: dst[i] = i + 10 * width + height.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute --set=35=1 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
@@ -16,7 +16,7 @@
 
 define void @main() {
   %i = call i32 @item()
-  ; Attributes, no base, texture 0, level 0.
+  ; Operands: attributes, no base, texture 0, level 0.
   %size = call <2 x i32> @llvm.kgpu.texture.getsize.v2i32(i32 0, i32 -1, i32 0, i32 0)
   %width = extractelement <2 x i32> %size, i32 0
   %height = extractelement <2 x i32> %size, i32 1

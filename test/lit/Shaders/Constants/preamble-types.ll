@@ -1,5 +1,5 @@
-; What the preamble leaves behind may be a half, a short or long integer, or a truth
-; value: it is the same as without a preamble.
+; The results of a preamble may be halves, 16-bit or 64-bit integers, or booleans: they
+; are the same as without a preamble.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute --set=34=0 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE

@@ -1,12 +1,13 @@
-; What all lanes compute alike from uniforms and from memory that nobody writes
-; is computed once: dst[i] = i + sqrt(12 * 13).
+; Code that only depends on uniforms and on read-only memory is executed once, in the
+; preamble: dst[i] = i + sqrt(12 * 13).
 ; RUN: %compute %s | FileCheck %s
-; With few registers, nothing but the preamble may come first either.
+; With few registers, no other code may precede the preamble, either.
 ; RUN: %compute --registers=8 %s | FileCheck %s
-; Nor may idle cycles, of which this option has many.
+; Nor may idle cycles, of which this option inserts many.
 ; RUN: %compute --set=17=1 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
-; Nor does it matter how many registers the driver fills: the preamble fills these.
+; It doesn't matter how many registers the driver initialises, since the preamble writes
+; these.
 ; RUN: cat %s > %t.ll
 ; RUN: echo "!kgpu.hlsq.preload.constant.limit = !{!0}" >> %t.ll
 ; RUN: echo "!0 = !{i32 7}" >> %t.ll

@@ -1,4 +1,4 @@
-; One row of a constant buffer as floats and as integers: one load.
+; A row of a constant buffer that is read as floats and as integers needs a single load.
 ; dst[i] = src[4 * i + 1] + its bits / 2 ^ 23.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE

@@ -1,5 +1,5 @@
-; A row read in two widths: the wider read needs what the other one leaves out.
-; dst[i] = src[8] + src[11].
+; A row that is read in two widths: the wider read needs components that the other one
+; doesn't return. dst[i] = src[8] + src[11].
 ; RUN: %compute %s | FileCheck %s
 ; CHECK:      dst[0] = 19
 ; CHECK-NEXT: dst[1] = 19

@@ -1,7 +1,7 @@
-; Constants that the shaders of a pipeline share, of which shared[N] = N:
-; dst[i] = i * shared[5] + shared[7].
+; Constants that the shaders of a pipeline share, with shared[N] = N: dst[i] = i *
+; shared[5] + shared[7].
 ; RUN: %compute %s | FileCheck %s
-; Nothing else needs a preamble there.
+; Without optimisation, nothing else needs a preamble.
 ; RUN: %compute -O=0 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 ; CODE: stsc

@@ -1,6 +1,6 @@
-; Texels at a place that all lanes share come from the first level, with the offsets of
-; the sample: one column to the right for the first of them. The second one has a bias,
-; too, which finds no other level where no place differs.
+; Samples at uniform coordinates read the first level, with the offsets of the sample:
+; one column to the right for the first of them. The second one also has a bias, which
+; selects no other level, since the derivatives of uniform coordinates are 0.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 
@@ -17,7 +17,7 @@
 define void @main() {
   %i = call i32 @item()
   %x = uitofp i32 %i to float
-  ; 1, which only the running program knows.
+  ; 1, which isn't known at compile time.
   %s = call float @llvm.kgpu.global.fget.reg.f32.p0f32(float* @scale, i32 0, i32 1)
   %three = fptoui float %s to i32
   %one = lshr i32 %three, 1

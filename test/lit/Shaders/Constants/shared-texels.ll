@@ -1,5 +1,5 @@
-; Texels at coordinates that all waves share are fetched once:
-; dst[i] = i + red(scale / 4, 1 / 4) + green(1, 0).
+; Samples at uniform coordinates are executed once, in the preamble: dst[i] = i +
+; red(scale / 4, 1 / 4) + green(1, 0).
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 ; CODE:     shps
@@ -12,7 +12,8 @@
 ; CHECK:      dst[0] = 1
 ; CHECK-NEXT: dst[1] = 2
 
-; There a pixel has no neighbours that its level of detail could come from.
+; In the preamble, a pixel has no neighbours from which its level of detail could be
+; computed.
 ; RUN: sed 's/^;PIXEL //; /^define void @main() {$/,/^}/d; /^declare/d' %s > %t.pixel.ll
 ; RUN: %pixel %t.pixel.ll | FileCheck %s --check-prefix=PICTURE
 ; RUN: run-shader --head=%heads/pixel.ll --trace %S/../Stages/vertex.ll %t.pixel.ll | FileCheck %s --check-prefix=PIXEL

@@ -1,5 +1,5 @@
-; One load for two tables, an address that nobody reads from, and a function that gets
-; a table: dst[i] = (i & 4 ? b : a)[i % 4] + c[i % 4].
+; A single load from either of two tables, an address without a load, and a function
+; with a table as its argument: dst[i] = (i & 4 ? b : a)[i % 4] + c[i % 4].
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O=0 %s | FileCheck %s
 

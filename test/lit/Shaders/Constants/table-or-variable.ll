@@ -1,5 +1,5 @@
-; Every second work-item reads a table, the others a variable that it has for itself: one
-; load with an address that leads to either, once blocks are simplified.
+; Odd work-items load from a table, the others from a private variable. After
+; simplification of the control flow, that is a single load, with a pointer to either.
 ; dst[i] = (i odd ? table : own)[i / 8 % 8]
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s

@@ -1,5 +1,5 @@
-; The producer of a module may know that a wave shares a number that nobody can tell
-; from its address: dst[i] = i + src[i / 64].
+; The producer of a module may know that a value is uniform, though its address doesn't
+; show that: dst[i] = i + src[i / 64].
 ; RUN: %compute %s --options=-PromoteAllLDCUBut=1 | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace --chip=0x44021400 --options=-PromoteAllLDCUBut=1 %s | FileCheck %s --check-prefix=CODE
 ; RUN: run-shader --head=%heads/compute.ll --trace --chip=0x44021400 --options="-PromoteAllLDCUBut=1 -enable-uniform=0" %s | FileCheck %s --check-prefix=LANES

@@ -1,5 +1,5 @@
-; A row that the producer of the module has marked is the same for the whole wave:
-; dst[i] = src[4 * group + 1] * i + src[4 * group + 2].
+; The producer of the module has marked a row as uniform: dst[i] = src[4 * group + 1] *
+; i + src[4 * group + 2].
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 ; CODE: ldc.u32 ur
@@ -14,7 +14,7 @@ define void @main() {
   %i = call i32 @item()
   %x = uitofp i32 %i to float
   %group = call i32 @llvm.opencl.get.group.id(i32 0)
-  ; Attributes, no base, slot 0, row, no range.
+  ; Operands: attributes, no base, slot 0, row, no range.
   %row = call <4 x float> @llvm.kgpu.ldc.v4f32(i32 0, i32 -1, i32 0, i32 %group, i32 0, i32 0), !uniform.load !0
   %a = extractelement <4 x float> %row, i32 1
   %b = extractelement <4 x float> %row, i32 2

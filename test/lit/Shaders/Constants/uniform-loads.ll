@@ -1,5 +1,5 @@
-; Rows and words that all lanes of a wave read at once come through the scalar unit,
-; as many as the option says: dst[i] = src[4 * group + 1] * i + src[group] + src[4 * group].
+; The scalar unit loads uniform rows and words, in as many kinds of loads as the option
+; allows: dst[i] = src[4 * group + 1] * i + src[group] + src[4 * group].
 ; RUN: %compute %s --options=-PromoteAllLDCUBut=3 | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace --chip=0x44021400 --options=-PromoteAllLDCUBut=3 %s | FileCheck %s --check-prefix=CODE
 ; RUN: run-shader --head=%heads/compute.ll --trace --chip=0x44021400 --options=-PromoteAllLDCUBut=1 %s | FileCheck %s --check-prefix=ONE
@@ -28,7 +28,7 @@ define void @main() {
   %b = load float, float addrspace(1)* %from, !invariant.load !0
   %ax = fmul float %a, %x
   %ab = fadd float %ax, %b
-  ; The module's producer says that this is one for all.
+  ; The producer of the module has marked this load as uniform.
   %g4 = shl i32 %group, 2
   %word = call <1 x i32> @llvm.kgpu.load.uav.v1i32.i32(i32 2, i32 -1, i32 0, i32 %g4), !kgpu.scalar.analysis.hint !1
   %bits = extractelement <1 x i32> %word, i32 0

@@ -1,5 +1,5 @@
-; An address of 64 bits whose upper half is known stays in its two registers: a load
-; that adds an index to it has no place for an alias there.
+; A 64-bit address keeps both registers, though its upper half is constant: in a load
+; with an index, an alias can't replace one of them.
 ; RUN: %compute --set=44=1 --set=52=1 %s | FileCheck %s
 
 ; CHECK:      dst[0] = 0

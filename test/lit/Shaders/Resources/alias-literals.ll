@@ -1,4 +1,4 @@
-; A literal among the coordinates needs no register of its own.
+; A literal among the coordinates of a sample is an alias, and needs no register.
 ; RUN: run-shader --chip=0x44021400 --set=44=1 --trace --head=%heads/pixel.ll %S/../Stages/vertex.ll %s | FileCheck %s
 ; CHECK: alias
 ; CHECK: sam

@@ -1,5 +1,5 @@
-; Chips of this generation lose an alias between a move to the address register
-; and what reads it.
+; Chips of this generation lose an alias between a write to the address register and its
+; use.
 ; RUN: run-shader --chip=0x07020000 --set=44=1 --trace --head=%heads/pixel.ll %S/../Stages/vertex.ll %s | FileCheck %s
 ; CHECK: bary.f
 ; CHECK-NOT: alias

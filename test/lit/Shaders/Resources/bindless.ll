@@ -1,6 +1,7 @@
-; A pixel shader whose texture and sampler count from different bases. The left
-; half of each tile shows one texture, the right half another, chosen in two
-; ways that agree: by constants, one of them large, and by a number of the lane.
+; A pixel shader whose texture and sampler have different bindless bases. The left half
+; of each tile is one texture, the right half another. They are selected in two ways
+; that agree: by constant indexes, one of them large, and by an index that differs
+; between lanes.
 ; RUN: %pixel %s | FileCheck %s
 ; RUN: %pixel --set=82=1 %s | FileCheck %s
 
@@ -14,7 +15,7 @@ define void @main() {
   %uv = call <2 x float> @coordinates()
   %u = extractelement <2 x float> %uv, i32 0
   %right = fcmp oge float %u, 5.000000e-01
-  ; Attributes (two dimensions, bindless), bases 2 and 4, identifiers.
+  ; Operands: attributes (two dimensions, bindless), bases 2 and 4, indexes.
   %a = call <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32 33, i32 2, i32 4, <2 x i32> <i32 3, i32 3>, i32 0, <2 x float> %uv, i32 0)
   %b = call <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32 33, i32 2, i32 4, <2 x i32> <i32 200, i32 200>, i32 0, <2 x float> %uv, i32 0)
   %first = select i1 %right, <4 x float> %b, <4 x float> %a

@@ -1,5 +1,5 @@
-; Constant parts of an index into a writable buffer are immediates up to 127. The
-; buffer holds its indices, of which three are added up.
+; Constant offsets of an index into a writable buffer are immediates up to 127. The
+; buffer contains its indexes, of which three are added up.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 
@@ -7,7 +7,7 @@
 ; CHECK-NEXT: dst[1] = 255
 ; CHECK-NEXT: dst[63] = 255
 
-; The two plain sums of an index and a small number.
+; The additions of small constants to an index are folded.
 ; CODE-NOT: add.{{[su]}} {{.*}}, 0x3 |
 ; CODE: end
 

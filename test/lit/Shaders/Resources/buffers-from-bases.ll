@@ -1,6 +1,5 @@
-; Writable buffers by their numbers from base 3, where src follows dst, and by slot 1,
-; which is dst. A base counts where the access or the whole module is bindless, and
-; there alone.
+; Writable buffers by index from base 3, where src follows dst, and by slot 1, which is
+; dst. The base is only used if the access or the whole module is bindless.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: sed "s/(i32 3,/(i32 2,/; s/i32 2, i32 0, i32 1,/i32 2, i32 3, i32 0,/" %s > %t.ll
 ; RUN: echo "!kgpu.bindless.uav = !{}" >> %t.ll
@@ -12,7 +11,8 @@
 
 define void @main() {
   %i = call i32 @item()
-  ; Attributes (1: bindless, 2: a raw buffer), base, number, index.
+  ; Operands: attributes (1: bindless, 2: a raw buffer), base, index of the buffer,
+  ; element.
   %word = call <1 x i32> @llvm.kgpu.load.uav.v1i32.i32(i32 3, i32 3, i32 1, i32 %i)
   %bits = extractelement <1 x i32> %word, i32 0
   %x = bitcast i32 %bits to float

@@ -1,5 +1,5 @@
-; An address that the shader chooses: 64-bit forms add it up in 64 bits, also without
-; optimisation, though the shader has no integers of that width.
+; A select between two addresses. With 64-bit pointers, they are computed in 64 bits,
+; also without optimisation, though the shader has no 64-bit integers.
 ; RUN: %compute -O0 %s | FileCheck %s
 
 ; CHECK:      dst[0] = 0

@@ -1,10 +1,11 @@
-; A number n chooses one of four elements of a sampled buffer: of one sample, of
-; four samples of neighbours and of four far apart. Only that one is read.
+; A variable index n selects one of four elements of a sampled buffer: from a single
+; sample, from samples of four adjacent elements, and from samples of four distant ones.
+; Only the selected element is read.
 ; RUN: run-shader --head=%heads/compute.ll %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --options=-robv-disable %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 
-; 8 + n + 100 * (i + n) + 20 + 11 * n, where n is i modulo 4.
+; dst[i] = 8 + n + 100 * (i + n) + 20 + 11 * n, with n = i modulo 4.
 ; CHECK:      dst[0] = 28
 ; CHECK-NEXT: dst[1] = 240
 ; CHECK-NEXT: dst[63] = 6664

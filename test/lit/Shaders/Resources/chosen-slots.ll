@@ -1,6 +1,6 @@
-; The slot of a buffer comes from the program: one for all lanes, then one of each lane
-; on its own, and at last one for all that take a way, which is another on the other
-; way. Both buffers hold their indices: dst[i] = 101 i + 10 (i xor 1).
+; A buffer with a variable slot. The slot is uniform at first, then different in each
+; lane, and at last uniform on each side of a branch, but not the same on both. Both
+; buffers contain their indexes: dst[i] = 101 i + 10 (i xor 1).
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --assembly %s | FileCheck %s --check-prefix=CODE
 

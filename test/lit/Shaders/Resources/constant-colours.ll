@@ -1,5 +1,5 @@
-; A pixel shader whose colour is a uniform, or a literal, needs no program either:
-; the hardware copies a constant register.
+; A pixel shader whose colour is a uniform or a literal needs no instructions: the
+; hardware copies a constant register.
 ; RUN: %pixel %s > %t.plain
 ; RUN: %pixel --set=80=1 %s > %t.copied
 ; RUN: diff %t.plain %t.copied

@@ -1,5 +1,5 @@
-; A named address space stands for a constant buffer: nobody writes there, so one
-; lane reads the word for all, before the others start.
+; A named address space represents a constant buffer. That is read-only, so one lane
+; loads the word for all others before they start.
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s
 
 ; CHECK: ldg.u32

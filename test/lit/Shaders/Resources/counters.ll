@@ -1,6 +1,6 @@
-; Drivers count in the first word of a structure and name no other: the hardware takes
-; the next register for its number all the same. Each structure has eight words, and
-; eight items count.
+; Atomic counters in the first word of each structure. Drivers don't pass the index of
+; that word, but the hardware reads the next register as the index nevertheless. Each
+; structure has eight words, and eight work-items increment its counter.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 1.12104e-44

@@ -1,10 +1,10 @@
-; A cube is an array of six faces to whoever reads it as an image or asks its size.
+; For image reads and size queries, a cube is an array of six faces.
 ; RUN: run-shader --assembly --head=%heads/compute.ll %s | FileCheck %s
 
 ; CHECK-DAG: saml.a (f32)
 ; CHECK-DAG: resinfo.u32.3d
 define void @main() {
-  ; Bit 22 of the attributes: by an image's coordinates.
+  ; Bit 22 of the attributes: image coordinates.
   %texel = call <4 x float> @llvm.kgpu.fsample.v4f32.v3f32.i32(i32 4194368, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 0, <3 x float> zeroinitializer, i32 0)
   %size = call <3 x i32> @llvm.kgpu.uav.resinfo.v3i32(i32 32, i32 -1, i32 1)
   %red = extractelement <4 x float> %texel, i32 0

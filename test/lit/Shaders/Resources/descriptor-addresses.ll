@@ -1,6 +1,6 @@
-; The address in the second of the descriptors at src, of which the low word lands
-; in dst: the first one of the descriptor, or the fifth on older chips. On demand the
-; preamble copies it.
+; Reads the address in the second descriptor at src, and stores its low word to dst.
+; That is the first word of the descriptor, or the fifth one on older chips. An option
+; makes the preamble copy it.
 ; RUN: run-shader %s | FileCheck %s
 ; RUN: run-shader --options=-no-ldgk-phy-resource-addr=0 %s | FileCheck %s
 ; RUN: run-shader --chip=0x07020000 %s | FileCheck %s --check-prefix=MK5

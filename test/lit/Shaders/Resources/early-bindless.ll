@@ -1,7 +1,7 @@
-; A sample behind a branch starts in front of it, together with another one, though
-; its base has to be in the address register then.
+; A sample after a branch is hoisted above it, to another sample, though its base has to
+; be in the address register then.
 ; RUN: %pixel %s | FileCheck %s
-; The hardware can fetch the first one before the shader starts.
+; The hardware can execute the first one before the shader starts.
 ; RUN: %pixel --set=82=1 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/pixel.ll --trace %S/../Stages/vertex.ll %s | FileCheck %s --check-prefix=CODE
 
