@@ -1,5 +1,5 @@
-; The scalar unit loads uniform rows and words, in as many kinds of loads as the option
-; allows: dst[i] = src[4 * group + 1] * i + src[group] + src[4 * group].
+; The scalar unit loads uniform rows and words. An option limits the number of these
+; loads: dst[i] = src[4 * group + 1] * i + src[group] + src[4 * group].
 ; RUN: %compute %s --options=-PromoteAllLDCUBut=3 | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace --chip=0x44021400 --options=-PromoteAllLDCUBut=3 %s | FileCheck %s --check-prefix=CODE
 ; RUN: run-shader --head=%heads/compute.ll --trace --chip=0x44021400 --options=-PromoteAllLDCUBut=1 %s | FileCheck %s --check-prefix=ONE

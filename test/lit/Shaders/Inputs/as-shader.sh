@@ -1,6 +1,6 @@
-# as-shader.sh FILE.cl FORM: prints a compute shader with the program of that file.
-# FORM is what a driver has done with it: nothing (variables are in memory), moved
-# variables to registers, or optimised it.
+# as-shader.sh FILE.cl FORM: prints a compute shader that calls the kernel of that file.
+# FORM is how far a driver has optimised it: not at all (variables are in "memory"), to
+# variables in "registers", or fully ("optimised").
 case $2 in
   memory) level=-O0 passes=always-inline ;;
   registers) level=-O0 passes=always-inline,sroa ;;

@@ -1,5 +1,6 @@
-# Writes a shader as assembly text on a chip of each generation, and runs what the
-# assembler makes of that. Its file comes first, then arguments of run-shader.
+# Prints the assembly text of a shader for a chip of each generation, and checks that the
+# assembled text has the same results. Arguments: a file for the text, then those of
+# run-shader.
 text=$1
 shift
 for chip in 0x06010000 0x07020000 0x44021400; do

@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""both-widths.py FULL HALF [apart]: prints a compute shader that needs so many numbers of 32 and of 16 bits at a time,
-with "apart" each width in a function of its own. dst[i] = 1000 * the size of sub-groups + the lanes that add a number."""
+"""both-widths.py FULL HALF [apart]: prints a compute shader with so many 32-bit and 16-bit values live at a time, with
+"apart" each width in a separate function. dst[i] = 1000 * the size of sub-groups + the lanes in a reduction."""
 import sys
 
 SOURCE = """  %{v}s = call i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32* @src, i32 0, i32 1)
@@ -8,7 +8,7 @@ SOURCE = """  %{v}s = call i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32* @src, i
 LOAD = """  %{v}a{k} = xor i32 %i, {lane}
   %{v}p{k} = getelementptr float, float addrspace(1)* %{v}from, i32 %{v}a{k}
   %{v}w{k} = load volatile float, float addrspace(1)* %{v}p{k}, align 4"""
-# Nobody puts off what asks another lane.
+# The quad swap can't be sunk, since it reads another lane.
 NARROW = """  %{v}h{k} = fptrunc float %{v}w{k} to half
   %{v}x{k} = call half @llvm.kgpu.subgroup.fquadswap.f16(half %{v}h{k}, i32 2)"""
 
@@ -22,7 +22,7 @@ def load(v, kind, first, count):
 
 
 def use(v, kind, first, count):
-    """Subtracts each number from the rest of those before, twice; returns what is left, as a float."""
+    """Subtracts each value from the difference of the previous ones, twice. Returns the result as a float."""
     rest = "0.0"
     for time in "rt":
         for k in range(first, first + count):

@@ -1,14 +1,14 @@
-"""Prints a compute shader that makes each call of a table and stores what it returns.
+"""Prints a compute shader that contains each call of a table and stores its result.
 
-A line is the end of a call in IR: "float @llvm.kgpu.fract.f32(float %f)". %i is the number of the
-work-item, %f a float, %p a pointer to global memory. An operation behind it, as "; fract.f", becomes
-a check for it in assembly text. Lines that begin with ';' are comments."""
+A line is a call in IR without the keyword: "float @llvm.kgpu.fract.f32(float %f)". %i is the index of
+the work-item, %f a float, %p a pointer to global memory. An operation after the call, such as
+"; fract.f", becomes a check for it in assembly text. Lines that begin with ';' are comments."""
 import re
 import sys
 
 
 def split(arguments):
-    """At the commas that are not within types and constants."""
+    """Splits at the commas that are not within types and constants."""
     part, depth = "", 0
     for letter in arguments:
         depth += (letter in "<{[(") - (letter in ">}])")
@@ -22,7 +22,7 @@ def split(arguments):
 
 
 def type_of(argument):
-    """Without the value behind it, which may be a vector."""
+    """Returns the type without the value after it, which may be a vector."""
     return re.fullmatch(r"(.*?\S)\s+(<[^<]*>|\S+)", argument)[1]
 
 

@@ -1,5 +1,5 @@
-; What compute shaders begin with that run-shader runs: 128 work-items in groups of
-; 64, the uniforms src, dst and scale, and functions for what most of them do.
+; The common part of the compute shaders for run-shader: 128 work-items in groups of 64,
+; the uniforms src, dst and scale, and helper functions.
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"
 
@@ -9,7 +9,7 @@ target triple = "kgpu"
 @dst = external constant i32
 @scale = external constant float
 
-; The number of the work-item.
+; Returns the index of the work-item in the dispatch.
 define internal i32 @item() alwaysinline {
   call void @llvm.opencl.reqd.work.group.size(i32 64, i32 1, i32 1)
   %group = call i32 @llvm.opencl.get.group.id(i32 0)
@@ -19,7 +19,7 @@ define internal i32 @item() alwaysinline {
   ret i32 %i
 }
 
-; src[i], which is i.
+; Returns src[i], which is i.
 define internal float @source(i32 %i) alwaysinline {
   %s = call i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32* @src, i32 0, i32 1)
   %sp = inttoptr i32 %s to float addrspace(1)*
@@ -41,7 +41,7 @@ define internal void @result(float %x) alwaysinline {
 declare void @llvm.opencl.reqd.work.group.size(i32, i32, i32)
 declare i32 @llvm.opencl.get.group.id(i32)
 declare i32 @llvm.opencl.get.local.id(i32)
-; The registers of a global: first component, number of components.
+; Operands: the global, first component, number of components.
 declare i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32*, i32, i32)
 declare float @llvm.kgpu.global.fget.reg.f32.p0f32(float*, i32, i32)
 

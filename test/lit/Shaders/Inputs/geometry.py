@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""geometry.py VERTICES: prints a geometry shader that needs 60 values at a time, whose input comes for so many
+"""geometry.py VERTICES: prints a geometry shader with 60 values live at a time, and with inputs for so many
 vertices."""
 import sys
 

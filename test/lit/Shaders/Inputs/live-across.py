@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
-"""live-across.py VALUES LATE: prints a compute shader that computes some values, runs through a crowd of texels and
-loads, and needs the values at the end. With LATE of 1 it computes them there; with 2 they are loaded early, and added
-up on their own at the end."""
+"""live-across.py VALUES LATE: prints a compute shader that computes some values before a region of high register
+pressure, with samples and loads, and uses them after it. If LATE is 1, they are computed after the region. If it is 2,
+they are loaded before the region, and added up separately after it."""
 import struct
 import sys
 
@@ -10,7 +10,7 @@ names = iter(range(100000))
 
 
 def number(x):
-    """A constant of 32 bits, as the assembler reads it."""
+    """Returns a float constant in the syntax of IR."""
     return "0x%016X" % struct.unpack("<Q", struct.pack("<d", struct.unpack("<f", struct.pack("<f", x))[0]))[0]
 
 

@@ -1,10 +1,10 @@
 #!/usr/bin/env python3
-"""loads.py COUNT [called]: prints a compute shader with a barrier that adds so many loads.
-With a second argument, a function does so that main calls."""
+"""loads.py COUNT [called]: prints a compute shader with a barrier, which adds up so many loads.
+With a second argument, the loads are in a called function."""
 import sys
 
 COUNT = int(sys.argv[1])
-# A barrier for some kind of memory would go: nothing in front of it writes there.
+# A barrier for an address space would be removed, since no store to it precedes the barrier.
 START = """  %i = call i32 @item()
   call void @llvm.kstr.barrier(i32 0)"""
 MAIN = f"define void @main() {{\n{START}"

@@ -1,5 +1,5 @@
-# run-program.sh FILE.cl TEMPORARY: runs the program as a compute shader in each form on
-# each generation of chips, which have to give the same.
+# run-program.sh FILE.cl TEMPORARY: runs the program as a compute shader, in each form and
+# on a chip of each generation. All of them must have the same results.
 inputs=$(dirname "$0")
 for form in memory registers optimised; do
   sh "$inputs/as-shader.sh" "$1" $form > "$2.$form.ll"

@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""short-lived.py COUNT: prints a compute shader that keeps so many loaded values for its end, and needs three more for a
-moment in between."""
+"""short-lived.py COUNT: prints a compute shader with so many loaded values that are live to its end, and three short
+live ranges in between."""
 import sys
 
 COUNT = int(sys.argv[1])

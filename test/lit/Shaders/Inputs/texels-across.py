@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""texels-across.py COUNT: prints a pixel shader that samples twice and needs the texels behind a loop in which so many
-other values go around."""
+"""texels-across.py COUNT: prints a pixel shader that samples twice and uses the texels after a loop with so many other
+loop-carried values."""
 import sys
 
 COUNT = int(sys.argv[1])

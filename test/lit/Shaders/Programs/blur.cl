@@ -1,4 +1,4 @@
-// Seven neighbours, the nearest ones weigh most.
+// A blur of seven elements, with the largest weights for the nearest ones.
 // RUN: %program %s %t | FileCheck %s
 
 // CHECK:      dst[0] = 0.656695

@@ -1,4 +1,4 @@
-// Four rounds over an array of words, with rotations.
+// A hash: four rounds over an array of words, with rotations.
 // RUN: %program %s %t | FileCheck %s
 
 // CHECK:      dst[0] = 29187

@@ -1,4 +1,4 @@
-// Light from two lamps on a bent surface, with highlights.
+// Light from two lamps on a curved surface, with highlights.
 // RUN: %program %s %t | FileCheck %s
 
 // CHECK:      dst[0] = 0.479617

@@ -1,4 +1,4 @@
-// How many iterations points stay within a circle; lanes leave one after the other.
+// The Mandelbrot set: lanes leave the loop after different numbers of iterations.
 // RUN: %program %s %t | FileCheck %s
 
 // CHECK:      dst[0] = 5

@@ -1,4 +1,4 @@
-// Four octaves of smooth noise from hashed corners.
+// Four octaves of smooth noise, interpolated between hashed values.
 // RUN: %program %s %t | FileCheck %s
 
 // CHECK:      dst[0] = 0.389508

@@ -1,4 +1,4 @@
-// Colours of five, six and five bits into a word, and out of it with another order.
+// Packs colours of five, six and five bits into a word, and unpacks them reordered.
 // RUN: %program %s %t | FileCheck %s
 
 // CHECK:      dst[0] = 3072

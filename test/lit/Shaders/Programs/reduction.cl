@@ -1,4 +1,4 @@
-// The sum and the largest number of a group, by a tree in local memory.
+// The sum and the maximum of a work-group, by a tree reduction in local memory.
 // RUN: %program %s %t | FileCheck %s
 
 // CHECK:      dst[0] = 2205

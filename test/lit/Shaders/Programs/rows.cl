@@ -1,5 +1,5 @@
-// Two 4 x 4 matrices, one for all and one for each quarter of a group, multiply a
-// vector.
+// Multiplies a vector by two 4 x 4 matrices: one for
+// all work-items, and one for each quarter of a group.
 // RUN: %program %s %t | FileCheck %s
 
 // CHECK:      dst[0] = 19440

@@ -1,5 +1,5 @@
-; Coordinates in half precision, with a bias and a level that have the bits of a
-; float. The picture is that of wide ones.
+; Coordinates in half precision, with a bias and a level as the bits of a float. The
+; picture is the same as with full precision.
 ; RUN: %pixel %s | FileCheck %s
 ; CHECK:      GGBBWWW.
 ; CHECK-NEXT: GGBBWW..

@@ -1,12 +1,13 @@
-; With coordinates in half precision, offsets are as narrow, and so is the level behind
-; them. The first sample takes the second level of a texture, which is green; the other
-; one starts at a red texel and finds the white one up and to the left.
+; With coordinates in half precision, the offsets have 16 bits, too, and so does the
+; level after them. The first sample reads the second level of a texture, which is
+; green. The other one starts at a red texel, and its offsets select the white one up
+; and to the left.
 ; RUN: %compute %s | FileCheck %s
 ; CHECK:      dst[0] = 10111
 ; CHECK-NEXT: dst[1] = 10111
 
 define void @main() {
-  ; 0 for all items, which only the running program knows.
+  ; 0 in all work-items, which isn't known at compile time.
   %i = call i32 @item()
   %zero = and i32 %i, 128
   %level = or i32 %zero, 1065353216
@@ -29,7 +30,7 @@ define void @main() {
   ret void
 }
 
-; Red counts 1, green 10 and blue 100.
+; Returns red + 10 * green + 100 * blue.
 define internal float @digits(<4 x float> %texel) alwaysinline {
   %r = extractelement <4 x float> %texel, i32 0
   %g = extractelement <4 x float> %texel, i32 1

@@ -1,4 +1,5 @@
-; A descriptor base above 7 stands where larger offsets have their top.
+; A descriptor base above 7 is encoded in the upper bits of the offset, so only smaller
+; offsets are immediates.
 ; RUN: run-shader --head=%heads/compute.ll --chip=d210v1 --assembly %s | FileCheck %s
 
 ; CHECK-DAG: .base9.offset31

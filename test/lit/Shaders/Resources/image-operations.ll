@@ -1,5 +1,5 @@
-; Operations on two images: their names are numbers or come from the program, and
-; each counts from a base of its own. A1 has what the word has no room for.
+; Operations on two images: their indexes are immediates or variable, and each image has
+; a separate base. Operands that don't fit into the instruction are in a1.
 ; RUN: run-shader --assembly --head=%heads/pixel.ll %s | FileCheck %s
 
 ; Older chips lack the last two operations.
@@ -8,7 +8,8 @@
 
 define void @main() {
   %uv = call <2 x float> @coordinates()
-  ; Base 2 for the sampler, 1 and 2 for it and the second image, whose base is 3.
+  ; a1 contains base 2 and index 2 of the sampler, and index 10 and base 3 of the second
+  ; image.
   ; CHECK:      mova1 a1, h(25874);
   ; CHECK:      img_bindless.sad.s2en.mode7.base2 (f32)(xyzw)
   %a = call <4 x float> @llvm.kgpu.texture.img.v4f32.v3i32.v2f32.v2f32(i32 33, i32 2, i32 2, i32 3, <3 x i32> <i32 1, i32 2, i32 10>, i32 2, <2 x float> %uv, <2 x float> %uv)

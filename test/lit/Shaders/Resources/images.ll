@@ -1,4 +1,4 @@
-; The texture as an image that is read by whole coordinates, which its size gives.
+; The texture as an image, which is read at integer coordinates that depend on its size.
 ; RUN: %pixel %s | FileCheck %s
 
 ; CHECK:      RRGGRRG.
@@ -15,7 +15,8 @@ define void @main() {
   %place = fmul <2 x float> %uv, %factor
   %whole = fptoui <2 x float> %place to <2 x i32>
   %at = and <2 x i32> %whole, <i32 1, i32 1>
-  ; The sample of the texel, kind and access of the image, base and distance.
+  ; Operands: the image, coordinates, sample, kind and access of the image, base and
+  ; offset.
   %texel = call <4 x float> @llvm.kgpu.image.load.v4f32.p0i8.v2i32(i8* @image, <2 x i32> %at, i32 0, <2 x i32> <i32 6, i32 65>, i32 -1, i32 0)
   %alpha = extractelement <4 x float> %texel, i32 3
   %hole = fcmp olt float %alpha, 5.000000e-01

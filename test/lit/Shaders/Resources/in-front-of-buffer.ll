@@ -1,6 +1,6 @@
-; A blur with its radius in a uniform: scale is 3, and item i weighs list[i - 3] to
-; list[i] by 1 to 1000. What lies in front of the list reads 0, and may not take
-; its neighbours along.
+; A blur with a uniform radius: scale is 3, and work-item i weights list[i - 3] to
+; list[i] by 1 to 1000. Reads before the start of the list return 0, but must not make
+; the reads of adjacent elements return 0, too.
 ; RUN: %compute %s | FileCheck %s
 ; CHECK:      dst[0] = 0
 ; CHECK-NEXT: dst[1] = 1000

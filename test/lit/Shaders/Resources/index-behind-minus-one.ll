@@ -1,5 +1,5 @@
-; The element behind a node's parent in a heap, where the parent of 0 is -1: the
-; instruction adds its constant in 32 bits. The buffer holds its indices.
+; The element after a node's parent in a heap, where the parent of 0 is -1: the
+; instruction adds its constant offset in 32 bits. The buffer contains its indexes.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --assembly %s | FileCheck %s --check-prefix=CODE
 

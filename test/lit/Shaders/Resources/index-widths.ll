@@ -1,5 +1,5 @@
-; Elements of writable buffers by indexes of 8 to 64 bits: i, then the same by the
-; number of a structure and an element of it. With 10 and what was there before, that
+; Elements of writable buffers at indexes of 8 to 64 bits: at i, then the same element
+; by the index of a structure and of an element in it. With 10 and the old value, that
 ; is 3 i + 10.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O=0 %s | FileCheck %s
@@ -17,7 +17,7 @@ define void @main() {
   %s = trunc i32 %i to i16
   %a = call <1 x float> @llvm.kgpu.load.uav.v1f32.i16(i32 2, i32 -1, i32 0, i16 %s)
   %x = extractelement <1 x float> %a, i32 0
-  ; A structure of eight words and one of these.
+  ; The index of a structure of eight words, and of an element in it.
   %record = lshr i16 %s, 3
   %element = and i16 %s, 7
   %r = insertelement <2 x i16> undef, i16 %record, i32 0

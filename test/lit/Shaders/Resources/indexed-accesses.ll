@@ -1,5 +1,6 @@
-; Accesses in the hardware's form take any address and any vector. Their index
-; counts bytes, on older GPUs vectors: dst[2 * n] = src[n + 2] and the next.
+; Intrinsics for accesses in the hardware's form support any address and any vector.
+; Their index is in bytes, or in vectors on older GPUs: dst[2 * n] = src[n + 2] and the
+; next element.
 ; RUN: run-shader --head=%heads/compute.ll %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --chip=0x07020000 %s | FileCheck %s
 ; RUN: sed "s/shl i32 %%n, ./add i32 %%n, 0/; s/i32 8, i32 0)/i32 1, i32 2)/; s/i32 0, i32 0)/i32 2, i32 0)/" %s > %t.ll

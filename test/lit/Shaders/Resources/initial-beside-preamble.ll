@@ -1,5 +1,6 @@
-; Texels that the hardware fetches early arrive before the preamble runs, which has to
-; leave their registers alone. The colour is a texel plus one that all pixels share.
+; The hardware finishes initial texture reads before the preamble runs, which has to
+; preserve their registers. The colour is the sum of a texel and of one at uniform
+; coordinates.
 ; RUN: %pixel %s > %t.plain
 ; RUN: %pixel --set=82=1 %s > %t.initial
 ; RUN: diff %t.plain %t.initial

@@ -1,5 +1,5 @@
-; A pixel shader that only hands on its inputs needs no program: the hardware
-; interpolates them while it starts the wave. The picture stays the same.
+; A pixel shader that only copies its inputs needs no instructions: the hardware
+; interpolates them while it starts the wave. The picture is the same.
 ; RUN: %pixel %s > %t.plain
 ; RUN: %pixel --set=78=1 %s > %t.initial
 ; RUN: diff %t.plain %t.initial

@@ -1,5 +1,5 @@
-; The hardware fetches texels early at the centres of pixels only: a sample where a
-; pixel is covered (usage 10) stays in the program.
+; Initial texture reads only support the centres of pixels: a sample at a covered
+; position in the pixel (usage 10) remains an instruction.
 ; RUN: sed 's/^!kgpu.symbols.input = .*/!kgpu.symbols.input = !{!1000, !1001, !1}/' %heads/pixel.ll > %t
 ; RUN: run-shader --chip=0x07020000 --set=82=1 --assembly --head=%t %s | FileCheck %s
 ; RUN: sed 's/i32 2595}/i32 2339}/' %s > %t.centre.ll

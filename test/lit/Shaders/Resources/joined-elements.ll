@@ -1,5 +1,6 @@
-; Each of 32 lanes reads four neighbours of slot 0, which holds its indices, and
-; writes their sums in pairs, the first and the last to slot 1: two accesses.
+; Each of 32 lanes loads four adjacent elements of slot 0, which contains its indexes.
+; It stores the sums of two pairs, the first and the last element to slot 1: two
+; accesses.
 ; RUN: run-shader %s --trace | FileCheck %s
 ; RUN: run-shader --chip=0x06010000 %s | FileCheck --check-prefix=RESULT %s
 ; RUN: run-shader --chip=0x07020000 %s | FileCheck --check-prefix=RESULT %s

@@ -1,7 +1,7 @@
-; A texture with levels: the finest is red, then come green, blue and white. Its
-; texels are smaller than half a pixel, so a plain sample takes the second one;
-; with a bias of one, with a level and with gradients of its own it may be any.
-; Columns: a plain sample, a biased one, level 3, and what the query says.
+; A texture with several levels: the finest one is red, followed by green, blue and
+; white. Its texels are smaller than half a pixel, so a plain sample reads the second
+; level. Columns: a plain sample, one with a bias of 1, one from level 3, and whether
+; the query returns the right level.
 ; RUN: %pixel %s | FileCheck %s
 
 ; CHECK: GGBBWWR.

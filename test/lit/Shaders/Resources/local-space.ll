@@ -1,5 +1,5 @@
-; A named address space may lie in local memory: each lane reads what the lane opposite
-; has stored, by an atomic operation.
+; A named address space may be in local memory: each lane loads what the opposite lane
+; has stored by an atomic operation.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 

@@ -1,5 +1,6 @@
-; Aliases let a sample read constant registers, but not beside registers of another width:
-; the number of a texture in a slot is a half one, its coordinate isn't. dst[i] = 2.
+; With aliases, samples can read constant registers, but not together with registers of
+; another width: the variable index of a texture is in a half register, its coordinate
+; in a full one. dst[i] = 2.
 ; RUN: run-shader --set=44=1 --head=%heads/compute.ll --chip=0x08010000 %s | FileCheck %s
 ; RUN: run-shader --set=44=1 --head=%heads/compute.ll %s | FileCheck %s
 
@@ -8,12 +9,12 @@
 
 define void @main() {
   %i = call i32 @item()
-  ; 1 for all items, which only the running program knows.
+  ; 1 in all work-items, which isn't known at compile time.
   %high = lshr i32 %i, 20
   %slot = add i32 %high, 1
   %slots0 = insertelement <2 x i32> undef, i32 %slot, i32 0
   %slots = insertelement <2 x i32> %slots0, i32 0, i32 1
-  ; A preamble leaves it in a constant register.
+  ; The preamble stores this to a constant register.
   %three = call float @llvm.kgpu.global.fget.reg.f32.p0f32(float* @scale, i32 0, i32 1)
   %more = fdiv float 17.0, %three
   %root = call float @llvm.sqrt.f32(float %more)

@@ -1,5 +1,6 @@
-; What a driver gives an address space of its own lies in global memory: accesses become
-; the same instructions, with the same fences, operations of 64 bits and indexes.
+; A driver's named address space is in global memory: accesses become the same
+; instructions as in address space 1, with the same fences, 64-bit operations and
+; indexes.
 ; RUN: sed "s/addrspace(8388608)/addrspace(1)/g" %s > %t.ll
 ; RUN: run-shader --assembly --head=%heads/compute.ll %s > %t.named
 ; RUN: run-shader --assembly --head=%heads/compute.ll %t.ll | diff %t.named -
@@ -24,7 +25,7 @@ define void @main() {
   %p = getelementptr i32, i32 addrspace(8388608)* %b, i64 %long
   store atomic i32 7, i32 addrspace(8388608)* %p syncscope("memory_scope_device") release, align 4
   %seven = atomicrmw add i32 addrspace(8388608)* %p, i32 %i syncscope("memory_scope_device") acq_rel
-  ; Neither changes anything.
+  ; Neither of these changes the memory.
   %pairs = bitcast i32 addrspace(8388608)* %b to i64 addrspace(8388608)*
   %half = lshr i32 %i, 1
   %pair = getelementptr i64, i64 addrspace(8388608)* %pairs, i32 %half

@@ -1,5 +1,5 @@
-; Two named address spaces stand for the same buffer, as the module says: the store
-; between two neighbouring loads changes what the second one reads.
+; Two named address spaces represent the same buffer, according to the module's
+; metadata: a store between two adjacent loads changes the result of the second one.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 1000

@@ -1,6 +1,6 @@
-; Coordinates that were widened for a read stay in halves: the texel next to the
-; first one, then one quarter into the texture. Constants are narrowed for a read, too,
-; also where the read adds a second dimension to one.
+; Coordinates that are extended for a read stay in half registers, in a fetch and in a
+; gather. Constants are narrowed for a read, too, also if selection adds a second
+; dimension to the coordinates.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 

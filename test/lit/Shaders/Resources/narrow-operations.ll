@@ -1,5 +1,5 @@
-; Operations on images compute in floats of 32 bits, whatever the coordinates, the place
-; of the search and the result are. The first one has integers of 16 bits.
+; Image operations compute with 32-bit floats, so other types are converted: here the
+; coordinates (i16), the position of the search (half) and the result (i16).
 ; RUN: run-shader --assembly --head=%heads/pixel.ll %s | FileCheck %s
 ; RUN: run-shader --chip=0x06010000 --assembly --head=%heads/pixel.ll %s | FileCheck %s
 

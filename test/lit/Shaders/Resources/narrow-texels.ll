@@ -1,5 +1,5 @@
-; Colours that are only used in halves come in halves; a texel in halves that is
-; only widened comes wide.
+; A sample whose result is only used in half precision returns halves. A half texel that
+; is only extended is read in full precision.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 

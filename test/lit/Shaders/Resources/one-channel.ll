@@ -1,5 +1,5 @@
-; An image of one channel, of which the first one moves alone: the others are read as
-; 0, 0 and 1. Where there are no formats, a buffer's words are plain numbers.
+; Accesses to an image with one channel only transfer that one: the others are read as
+; 0, 0 and 1. The words of a buffer without a format are integers.
 ; RUN: run-shader --assembly --head=%heads/compute.ll %s | FileCheck %s
 
 ; CHECK: ldib.u32.1d.untyped.unpacked.1.
@@ -14,7 +14,8 @@ define void @main() {
   %x = extractelement <1 x float> %word, i32 0
   %at = insertelement <2 x i32> zeroinitializer, i32 %i, i32 0
   %new = insertelement <4 x float> zeroinitializer, float %x, i32 0
-  ; Two dimensions; floats (1), read and written (64 + 128), one channel (256).
+  ; The image has two dimensions; floats (1), read and written (64 + 128), one channel
+  ; (256).
   call void @llvm.kgpu.image.store.p0i8.v2i32.v4f32(i8* @image, <2 x i32> %at, i32 0, <4 x float> %new, <2 x i32> <i32 6, i32 449>, i32 -1, i32 0)
   %texel = call <4 x float> @llvm.kgpu.image.load.v4f32.p0i8.v2i32(i8* @image, <2 x i32> %at, i32 0, <2 x i32> <i32 6, i32 449>, i32 -1, i32 0)
   %red = extractelement <4 x float> %texel, i32 0

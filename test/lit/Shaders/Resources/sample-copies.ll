@@ -1,6 +1,6 @@
-; The components of a sample that a shader copies to other registers go to four
-; neighbours, as do those that may replace them: two instructions for all eight moves
-; and additions.
+; If a shader copies the components of a sample to other registers, these are
+; consecutive, and so are the values that may replace them: two instructions are enough
+; for all eight moves and additions.
 ; RUN: %pixel %s | FileCheck %s
 ; RUN: run-shader --head=%heads/pixel.ll --trace %S/../Stages/vertex.ll %s | FileCheck %s --check-prefix=CODE
 ; RUN: run-shader --head=%heads/pixel.ll --trace --options=-disable-vectorize-sampler-copys %S/../Stages/vertex.ll %s | FileCheck %s --check-prefix=OFF

@@ -1,5 +1,5 @@
-; Images whose texels have several samples: the number of the one to read stands behind
-; the coordinates, of which some drivers give more than the image has.
+; Images with several samples per texel: the index of the sample follows the
+; coordinates, of which some drivers pass more than the image has.
 ; RUN: run-shader --assembly --head=%heads/compute.ll %s | FileCheck %s
 ; RUN: run-shader --assembly --head=%heads/compute.ll -O0 --chip=0x06010000 %s | FileCheck %s
 

@@ -1,5 +1,5 @@
-; Constant parts of an index into a buffer that the texture unit reads are immediates
-; up to 255. Slot 1 has a list of its indices: dst[i] = i + 3 + i + 60 + 100.
+; Constant offsets of an index into a buffer that the texture unit reads are immediates
+; up to 255. Slot 1 is a list of its indexes: dst[i] = i + 3 + i + 60 + 100.
 ; RUN: run-shader --head=%heads/compute.ll %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --chip=0x07020000 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --assembly %s | FileCheck %s --check-prefix=CODE

@@ -1,5 +1,5 @@
-; Which of its samples a texel gives stands behind x and y, and behind the layer: some
-; drivers name it apart from them, others put it there.
+; The index of a texel's sample follows x and y, or the layer. Some drivers pass it in a
+; separate operand, others as a coordinate.
 ; RUN: run-shader --head=%heads/compute.ll --assembly %s | FileCheck %s
 
 ; CHECK-DAG: and.b r1.y, r0.x, 3;

@@ -1,5 +1,5 @@
-; A pixel shader that samples in three ways, which agree: all colours are the sum
-; of three texels, divided by four.
+; Three kinds of samples, which return the same: the colours are the sum of three
+; texels, divided by four.
 ; RUN: %pixel %s | FileCheck %s
 
 ; CHECK:      RRGGRRG.
@@ -11,22 +11,23 @@
 define void @main() {
 entry:
   %ij = call <2 x float> @llvm.kgpu.global.vec.get.reg.v2f32.p0v2f32(<2 x float>* @ij, i32 0, i32 2)
-  ; Interpolated (0: flat), slot (4 * location + component), not read, where.
+  ; Operands: interpolated (0: flat), slot (4 * location + component), unused,
+  ; barycentric coordinates.
   %u = call float @llvm.kgpu.interp.f32(i32 2, i32 4, i32 0, <2 x float> %ij)
   %v = call float @llvm.kgpu.interp.f32(i32 2, i32 5, i32 0, <2 x float> %ij)
   %uv0 = insertelement <2 x float> undef, float %u, i32 0
   %uv1 = insertelement <2 x float> %uv0, float %v, i32 1
-  ; Attributes (two dimensions), no bindless bases, texture and sampler slot.
+  ; Operands: attributes (two dimensions), no bindless bases, texture and sampler slot.
   %texel = call <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32 32, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 0, <2 x float> %uv1, i32 0)
   ; 2: a level of detail, as the bits of a float, in the last operand.
   %level = call <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32 32, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 2, <2 x float> %uv1, i32 0)
-  ; 3: gradients behind the coordinate, which has four components for it.
+  ; 3: gradients after the coordinates, which need four components for that.
   %wide = shufflevector <2 x float> %uv1, <2 x float> zeroinitializer, <8 x i32> <i32 0, i32 1, i32 2, i32 2, i32 2, i32 2, i32 2, i32 2>
   %gradient = call <4 x float> @llvm.kgpu.fsample.v4f32.v8f32.i32(i32 32, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 3, <8 x float> %wide, i32 0)
   %two = fadd <4 x float> %texel, %level
   %three = fadd <4 x float> %two, %gradient
   %mean = fmul <4 x float> %three, <float 0.25, float 0.25, float 0.25, float 0.25>
-  ; A narrow value of the first vertex, 0.
+  ; A half value from the first vertex, 0.
   %flat = call half @llvm.kgpu.interp.f16(i32 0, i32 4, i32 0, <2 x float> %ij)
   %flat.wide = fpext half %flat to float
   %x = extractelement <4 x float> %mean, i32 0

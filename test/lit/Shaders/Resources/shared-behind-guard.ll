@@ -1,6 +1,6 @@
-; A driver says that all lanes name one texture, but only those that are left behind a
-; guard do: the sample stays there. Lanes below 8 would name a red texel, the others
-; name a blue one, which counts 10.
+; The driver has marked the texture of a sample as uniform, which is only true for the
+; lanes that execute it: the sample must not be hoisted above the branch. Lanes below 8
+; would select a red texel, the others select a blue one, which counts 10.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 0

@@ -1,4 +1,4 @@
-; Signed numbers of 16 bits keep their sign in a writable buffer: 3 - src[i].
+; Signed 16-bit integers keep their sign in a writable buffer: 3 - src[i].
 ; RUN: %compute %s | FileCheck %s
 ; CHECK:      dst[0] = 3
 ; CHECK-NEXT: dst[1] = 2

@@ -1,5 +1,6 @@
-; What the triangle's first vertex has, or its input at a constant place, names the
-; buffer. Pixels of several triangles run together: each lane has its own (mode 2).
+; The slot of a buffer depends on the triangle's first vertex, or on its input at a
+; constant position. A wave may contain pixels of several triangles, so the slot isn't
+; uniform (mode 2).
 ; RUN: run-shader --assembly --head=%heads/pixel.ll %s | FileCheck %s
 ; CHECK-COUNT-2: ldib{{.*}}.mode2
 ; CHECK-NOT:     ldib

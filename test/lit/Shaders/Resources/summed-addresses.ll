@@ -1,5 +1,6 @@
-; Accesses add the index to a buffer's address from constant registers by themselves, also
-; where the shader has computed the address as a number.
+; The base of an access can be a buffer's address in constant registers, to which the
+; instruction adds the index. That also applies if the shader computes the address with
+; integers.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 

@@ -1,6 +1,5 @@
-; Offsets and levels of detail that the lanes of a wave share can stay in uniform
-; registers: those that the scalar unit computes, where an option asks for it, and
-; those that it loads.
+; Uniform offsets and levels of detail can stay in uniform registers: those that the
+; scalar unit computes, if an option enables it, and those that it loads.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute --set=28=1 "--options=-uppf-mustvec -PromoteAllLDCUBut=1" %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --set=28=1 "--options=-uppf-mustvec -PromoteAllLDCUBut=1" --trace %s | FileCheck %s --check-prefix=CODE
@@ -26,7 +25,7 @@ define void @main() {
   %bits = bitcast float %level to i32
   %a = call <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32 32, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 2, <2 x float> %uv, i32 %bits)
 
-  ; Three offsets and the level.
+  ; Three offsets, then the level.
   %even = shl i32 %group, 1
   %o0 = insertelement <4 x i32> <i32 undef, i32 1, i32 0, i32 0>, i32 %even, i32 0
   %o1 = insertelement <4 x i32> %o0, i32 %bits, i32 3

@@ -1,4 +1,4 @@
-; Nobody needs this level of detail, but only the last passes find out. No pixel gets a
+; A level of detail without a use, which only the last passes find. The shader writes no
 ; colour.
 ; RUN: %pixel %s | FileCheck %s
 

@@ -1,6 +1,7 @@
-; Half samples of one texture that a sum weighs go in pairs: the third one is left,
-; and so is what another level of detail sees. Products of the sum come as such or
-; as part of a mad. The picture stays the same.
+; Half-precision samples of one texture in a weighted sum are merged in pairs: the first
+; two, and the two with an explicit level of detail. The third one remains, since it
+; can't be merged with these. The weights are in multiplications or in a mad. The
+; picture is the same.
 ; RUN: %pixel %s > %t.single
 ; RUN: %pixel --set=42=1 %s > %t.pairs
 ; RUN: diff %t.single %t.pairs

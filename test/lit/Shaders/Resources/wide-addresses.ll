@@ -1,11 +1,12 @@
-; Buffers above 4 GB, each across a multiple of it: all 64 bits of an address count.
-; The preamble copies src[0 .. 3]; dst[i] = src[i] + src[i ^ 64] + 100 * src[3].
+; Buffers above 4 GB, each of them across a multiple of 4 GB, so that all 64 bits of an
+; address matter. The preamble copies src[0 .. 3]; dst[i] = src[i] + src[i ^ 64] + 100 *
+; src[3].
 ; RUN: run-shader --chip=0x06010000 %s | FileCheck %s
 ; RUN: run-shader --chip=0x07020000 %s | FileCheck %s
 ; RUN: run-shader %s | FileCheck %s
 ; RUN: run-shader -O0 %s | FileCheck %s
 
-; The accesses add up their addresses.
+; The accesses compute their addresses themselves.
 ; RUN: run-shader --assembly %s | FileCheck %s --check-prefix=CODE
 ; CODE-COUNT-2: ldg.a.f32
 ; CODE:         stg.a.f32
@@ -40,7 +41,7 @@ define void @main() {
   %x = load float, float addrspace(1)* %here, align 4
   %other = xor i32 %i, 64
   %bytes = shl i32 %other, 2
-  ; Only indexes of 32 bits can be left to the access; the other one is 0.
+  ; Only 32-bit indexes can be folded into the access; the other one is 0.
   %short = trunc i32 %bytes to i16
   %distance = zext i16 %short to i64
   %sum = add i64 %src, %distance

@@ -1,8 +1,8 @@
-; The GPU has no atomic nand of 64 bits, and some have no maximum: 5 becomes
-; ~(5 & 3) = -2, then 7. dst[i] = 5 + 10 * (-2 + 2) + 100 * 7.
+; The GPU has no 64-bit atomic nand, and some chips have no 64-bit atomic maximum: 5
+; becomes ~(5 & 3) = -2, then 7. dst[i] = 5 + 10 * (-2 + 2) + 100 * 7.
 ; RUN: %compute %s | FileCheck %s
 
-; Nor of 32 bits.
+; It has no 32-bit nand, either.
 ; RUN: sed "/^;/d; s/i64/i32/g" %s > %t.ll
 ; RUN: %compute %t.ll | FileCheck %s
 

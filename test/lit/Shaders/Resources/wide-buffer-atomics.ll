@@ -1,6 +1,6 @@
-; Pairs of words of a writable buffer, which hold their indices as floats, as numbers
-; of 64 bits: half of them grow by 2^48 + 2^32 - 1, which needs a loop around the
-; GPU's compare and exchange, and half are exchanged with 1.
+; 64-bit atomics on pairs of words in a writable buffer, which contains its indexes as
+; floats. The first 16 pairs are exchanged with 1. The others are increased by 2^48 +
+; 2^32 - 1, which needs a compare-and-swap loop.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 1.4013e-45
@@ -20,8 +20,8 @@ change:
   br i1 %exchanges, label %exchange, label %add
 
 exchange:
-  ; Attributes (66: a raw buffer of signed numbers), no base, slot, operation, place,
-  ; values, no fences.
+  ; Operands: attributes (66: a raw buffer of signed values), no base, slot, operation,
+  ; index, values, no fences.
   %old = call i64 @llvm.kgpu.atomic64.op.uav.i64.i32(i32 66, i32 -1, i32 1, i32 5, i32 %at, i64 1, i64 0, i32 0)
   br label %end
 
