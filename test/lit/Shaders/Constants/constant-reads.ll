@@ -1,5 +1,5 @@
-; Reads a constant buffer and read-only memory at variable indexes: dst[i] = i % 16 +
-; scale * (i % 16 + 8).
+; Reads a constant buffer and read-only memory at variable indexes:
+; dst[i] = i % 16 + scale * (i % 16 + 8).
 ; RUN: %compute %s | FileCheck %s
 
 ; The driver copies the buffer to constant registers, which support relative addressing.

@@ -1,5 +1,5 @@
-; Constant vectors with a variable index are tables, too: dst[i] = long[i % 70] +
-; halves[i % 16].
+; Constant vectors with a variable index are tables, too:
+; dst[i] = long[i % 70] + halves[i % 16].
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O=0 %s | FileCheck %s
 

@@ -1,5 +1,5 @@
-; The driver's table of six floats becomes a constant buffer of full rows: dst[i] =
-; table[4] + table[5].
+; The driver's table of six floats becomes a constant buffer of full rows:
+; dst[i] = table[4] + table[5].
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 110

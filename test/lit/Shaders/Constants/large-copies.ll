@@ -1,6 +1,6 @@
-; Private arrays with many initial values: a loop copies them from a table. dst[i] =
-; own[i] + copy[i + 1100], where both contain 7 * k + 3 and the shader has added 1 to
-; own[i].
+; Private arrays with many initial values: a loop copies them from a table.
+; dst[i] = own[i] + copy[i + 1100], where both contain 7 * k + 3 and the shader has
+; added 1 to own[i].
 ; RUN: cat %heads/compute.ll > %t.head.ll
 ; RUN: python3 -c "n = ', '.join('i32 ' + str(7 * k + 3) for k in range(1230)); print('@own = internal global [1230 x i32] [' + n + ']\n@table = constant [1230 x i32] [' + n + ']')" >> %t.head.ll
 ; RUN: run-shader --every-generation --head=%t.head.ll %s | FileCheck %s

@@ -1,5 +1,5 @@
-; Option 48: the preamble stores the literals that don't fit into an instruction. dst[i]
-; = (scale * 1.7 / (scale + 2.3)) * i + 0.37
+; Option 48: the preamble stores the literals that don't fit into an instruction.
+; dst[i] = (scale * 1.7 / (scale + 2.3)) * i + 0.37
 ; RUN: %compute --set=48=1 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --set=48=1 --trace %s | FileCheck %s --check-prefix=CODE
 ; CODE: stc

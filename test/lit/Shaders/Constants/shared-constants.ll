@@ -1,5 +1,5 @@
-; Constants that the shaders of a pipeline share, with shared[N] = N: dst[i] = i *
-; shared[5] + shared[7].
+; Constants that the shaders of a pipeline share, with shared[N] = N:
+; dst[i] = i * shared[5] + shared[7].
 ; RUN: %compute %s | FileCheck %s
 ; Without optimisation, nothing else needs a preamble.
 ; RUN: %compute -O=0 %s | FileCheck %s

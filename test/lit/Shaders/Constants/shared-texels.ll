@@ -1,5 +1,5 @@
-; Samples at uniform coordinates are executed once, in the preamble: dst[i] = i +
-; red(scale / 4, 1 / 4) + green(1, 0).
+; Samples at uniform coordinates are executed once, in the preamble:
+; dst[i] = i + red(scale / 4, 1 / 4) + green(1, 0).
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 ; CODE:     shps

@@ -1,7 +1,7 @@
 ; A table that is too large for constant registers, in a shader that also reads the
 ; first constant buffer. Neither may overwrite or replace the other, also if constant
-; registers contain the rows that the shader reads from the buffer. dst[i] = 7 * i + 3 +
-; 1000 * src[5].
+; registers contain the rows that the shader reads from the buffer.
+; dst[i] = 7 * i + 3 + 1000 * src[5].
 ; RUN: cp %heads/compute.ll %t.head.ll
 ; RUN: python3 -c "print('@table = addrspace(2) constant [1200 x i32] [' + ', '.join('i32 ' + str(7 * k + 3) for k in range(1200)) + ']')" >> %t.head.ll
 ; RUN: run-shader --every-generation --head=%t.head.ll %s | FileCheck %s

@@ -1,5 +1,5 @@
-; The producer of the module has marked a row as uniform: dst[i] = src[4 * group + 1] *
-; i + src[4 * group + 2].
+; The producer of the module has marked a row as uniform:
+; dst[i] = src[4 * group + 1] * i + src[4 * group + 2].
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=CODE
 ; CODE: ldc.u32 ur

@@ -1,6 +1,6 @@
-; Double precision, which no GPU supports. With n = i + 1, r is the sum of n / 3 * k -
-; 0.1 for k = 1 to 4, halved if it is less than 30, plus the integer part of n * 1e10 /
-; 7. Each work-item stores 16 bits of r.
+; Double precision, which no GPU supports.
+; With n = i + 1, r is the sum of n / 3 * k - 0.1 for k = 1 to 4, halved if it is less
+; than 30, plus the integer part of n * 1e10 / 7. Each work-item stores 16 bits of r.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader -O0 --head=%heads/compute.ll %s | FileCheck %s
 

@@ -1,6 +1,6 @@
 ; A compute shader with a called function, a switch, 64-bit integers, half precision and
-; an atomic operation on local memory. Its main function isn't the first one. dst[i] = i
-; * (scale + i % 4) + 1
+; an atomic operation on local memory. Its main function isn't the first one.
+; dst[i] = i * (scale + i % 4) + 1
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 1

@@ -1,6 +1,6 @@
-; If the value of this iteration is positive, that of the last iteration may still be
-; negative: dst[i] counts how often it is. The values are (37 * iteration + 11 * i) % 16
-; - 8.
+; If the value of this iteration is positive, that of the previous one may still be
+; negative: dst[i] counts how often it is.
+; The values are (37 * iteration + 11 * i) % 16 - 8.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 2

@@ -1,5 +1,5 @@
-; A function returns more members than there are registers for return values: dst[i] = i
-; + 1.
+; A function returns more members than there are registers for return values:
+; dst[i] = i + 1.
 ; RUN: %compute -O0 %s | FileCheck %s
 ; RUN: %compute %s | FileCheck %s
 ; CHECK:      dst[0] = 1

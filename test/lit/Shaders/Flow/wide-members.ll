@@ -1,5 +1,5 @@
-; A function returns a structure with integers of more than 64 bits: dst[i] = 7 + 11 *
-; i.
+; A function returns a structure with integers of more than 64 bits:
+; dst[i] = 7 + 11 * i.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 

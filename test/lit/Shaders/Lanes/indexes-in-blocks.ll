@@ -1,6 +1,6 @@
 ; Shuffles within blocks of four or eight lanes. Each lane reads the third one of its
-; block, so the results differ although the index is the same in all lanes. dst[i] = 100
-; * the result of eight lanes + that of four.
+; block, so the results differ although the index is the same in all lanes.
+; dst[i] = 100 * the result of eight lanes + that of four.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 202

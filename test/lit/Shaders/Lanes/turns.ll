@@ -1,6 +1,6 @@
 ; Lanes with the same key leave the loop together, and count themselves before that: 16
-; of 64 for each of four keys. After the loop, all lanes are active. dst[i] = 16 + 100 *
-; 64
+; of 64 for each of four keys. After the loop, all lanes are active.
+; dst[i] = 16 + 100 * 64
 ; RUN: %compute "--options=-verify-ir -verify-machineinstrs" %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 

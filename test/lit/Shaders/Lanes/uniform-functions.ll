@@ -1,5 +1,5 @@
-; The scalar unit also has elementary functions, and uses their results: dst[i] = i *
-; sqrt(6 / (group + 3)) * 3 / (group + 3).
+; The scalar unit also has elementary functions, and uses their results:
+; dst[i] = i * sqrt(6 / (group + 3)) * 3 / (group + 3).
 ; RUN: %compute --set=28=1 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --set=28=1 --trace %s | FileCheck %s --check-prefix=CODE
 ; CODE: rcp ur

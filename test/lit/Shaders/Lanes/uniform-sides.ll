@@ -1,6 +1,6 @@
 ; The scalar unit executes uniform code. One side of a divergent branch must not
-; overwrite a uniform register that the other side still reads: dst[i] = 2 * (8 * group
-; + 7) + i for even i.
+; overwrite a uniform register that the other side still reads:
+; dst[i] = 2 * (8 * group + 7) + i for even i.
 ; RUN: %compute --set=28=1 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --set=28=1 --trace %s | FileCheck %s --check-prefix=CODE
 ; CODE: shlg ur

@@ -1,6 +1,6 @@
 ; A comparison and a select between its operands become one instruction, unless the
-; module has to preserve NaNs as the comparison does. dst[i] = |min(max(i, 20 - i), 30)
-; - 25|
+; module has to preserve NaNs as the comparison does.
+; dst[i] = |min(max(i, 20 - i), 30) - 25|
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --trace %s | FileCheck %s --check-prefix=ONE
 ; RUN: cp %s %t.ll && echo '!spirv_preserve_nan = !{}' >> %t.ll

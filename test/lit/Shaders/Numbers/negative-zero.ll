@@ -1,5 +1,6 @@
-; -0.0 isn't less than 0, even if the flags ignore the signs of zeros. dst[i] = (-3 * (i
-; & 7) >= 0 ? 50 : 80) + 5. The 5 is from a comparison of a value that can't be -0.0.
+; -0.0 isn't less than 0, even if the flags ignore the signs of zeros.
+; dst[i] = (-3 * (i & 7) >= 0 ? 50 : 80) + 5. The 5 is from a comparison of a value that
+; can't be -0.0.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 55

@@ -1,6 +1,6 @@
-; Multiply-adds of 16-bit integers, and of 32-bit integers with saturation. dst[i] = (h
-; * i + 7, unsigned) - (h * i + 7, signed) + the low 12 bits of 2^31 - 648 + i * i. The
-; 16-bit integer h = 1000 * i is negative from i = 33 on.
+; Multiply-adds of 16-bit integers, and of 32-bit integers with saturation.
+; dst[i] = (h * i + 7, unsigned) - (h * i + 7, signed) + the low 12 bits of 2^31 - 648 +
+; i * i. The 16-bit integer h = 1000 * i is negative from i = 33 on.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: %compute -O0 %s | FileCheck %s
 

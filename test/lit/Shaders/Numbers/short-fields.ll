@@ -1,5 +1,5 @@
-; Inserts a 3-bit field at bit 1 of a 16-bit integer that isn't constant: (5 << 1) | (i
-; & ~14). The first operand is the width.
+; Inserts a 3-bit field at bit 1 of a 16-bit integer that isn't constant:
+; (5 << 1) | (i & ~14). The first operand is the width.
 ; RUN: %compute %s | FileCheck %s
 ; CHECK:      dst[0] = 10
 ; CHECK-NEXT: dst[1] = 11

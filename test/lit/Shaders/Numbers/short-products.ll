@@ -1,5 +1,5 @@
-; Narrow multiply-adds, for which there are only 32-bit instructions: 10 * (1100 * i +
-; 9, in 16 bits) + (5 - 3 * i and i * i + 1, in 8 bits)
+; Narrow multiply-adds, for which there are only 32-bit instructions:
+; 10 * (1100 * i + 9, in 16 bits) + (5 - 3 * i and i * i + 1, in 8 bits)
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 96

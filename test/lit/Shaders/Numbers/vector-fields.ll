@@ -1,6 +1,6 @@
 ; Bit fields in vectors of i32 and of i64: (5 << 1) | (i & ~14), then the same field
-; extracted from an i64 that contains it 40 bits higher. dst[i] = ((5 << 1) | (i & ~14))
-; + 5
+; extracted from an i64 that contains it 40 bits higher.
+; dst[i] = ((5 << 1) | (i & ~14)) + 5
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --every-generation -O0 --head=%heads/compute.ll %s | FileCheck %s
 ; CHECK:      dst[0] = 15

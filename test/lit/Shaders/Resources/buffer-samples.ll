@@ -1,6 +1,6 @@
-; Samples of adjacent elements of a buffer are merged at the first of them: here src[i +
-; 3], i + 1, i + 2 and, on one path only, i + 4. Slot 1 is a list. Slot 2 has the same
-; values in structures of eight, whose index is the first coordinate.
+; Samples of adjacent elements of a buffer are merged at the first of them:
+; here src[i + 3], i + 1, i + 2 and, on one path only, i + 4. Slot 1 is a list. Slot 2
+; has the same values in structures of eight, whose index is the first coordinate.
 ; RUN: run-shader --head=%heads/compute.ll %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --chip=0x07020000 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --chip=0x06060000 %s | FileCheck %s

@@ -1,6 +1,6 @@
 ; Buffers above 4 GB, each of them across a multiple of 4 GB, so that all 64 bits of an
-; address matter. The preamble copies src[0 .. 3]; dst[i] = src[i] + src[i ^ 64] + 100 *
-; src[3].
+; address matter. The preamble copies src[0 .. 3];
+; dst[i] = src[i] + src[i ^ 64] + 100 * src[3].
 ; RUN: run-shader --chip=0x06010000 %s | FileCheck %s
 ; RUN: run-shader --chip=0x07020000 %s | FileCheck %s
 ; RUN: run-shader %s | FileCheck %s

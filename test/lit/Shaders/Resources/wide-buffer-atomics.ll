@@ -1,6 +1,6 @@
 ; 64-bit atomics on pairs of words in a writable buffer, which contains its indexes as
-; floats. The first 16 pairs are exchanged with 1. The others are increased by 2^48 +
-; 2^32 - 1, which needs a compare-and-swap loop.
+; floats. The first 16 pairs are exchanged with 1.
+; The others are increased by 2^48 + 2^32 - 1, which needs a compare-and-swap loop.
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 1.4013e-45
