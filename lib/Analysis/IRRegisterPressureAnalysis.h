@@ -1,15 +1,21 @@
 //===- IRRegisterPressureAnalysis.h - Estimate register pressure in IR ----===//
 //
-// Estimates how many 32-bit registers the live values of each block need, from
-// IR. The option -irpressure-after runs it after the passes that it names, to
-// compare their effect. The module contains the latest results:
+// For developers of passes: estimates from IR how many 32-bit registers the
+// live values of each block need. With -irpressure-after=PASS,..., the analysis
+// runs after each of these passes, to compare how they change the register
+// pressure. The metadata of the module contains the latest result:
 //
 //   !kgpu.ir.register.pressure = !{!0}       one record for each function
 //   !0 = !{void ()* @f, !1, ...}             with one record for each block:
-//   !1 = !{!"name", i32 peak, i32 live-in, i32 live-through,
-//          i32 peak - live-through - last, i32 defined here and live-out}
+//   !1 = !{!"name", i32 9, i32 4, i32 2, i32 4, i32 3}
 //
-// Live-in includes the values that PHI nodes of the block use.
+// The numbers of a block are, in this order:
+//
+// - the maximum pressure in the block
+// - the live-ins, including all values that PHI nodes of the block use
+// - the values that are live through the block
+// - all others at the maximum: the first number minus the third and the last
+// - the values that the block defines and that are live-out
 //
 //===----------------------------------------------------------------------===//
 

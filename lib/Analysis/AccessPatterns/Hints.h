@@ -1,9 +1,9 @@
 //===- Hints.h - Hints to improve memory locality ---------------*- C++ -*-===//
 //
-// Recognises accesses of a block to one buffer that could have a better
-// locality, from the offsets between them, and prints what the programmer can
-// change: access rows instead of columns, reorder the accesses, or merge
-// adjacent ones to vectors.
+// Prints hints for programmers, how they can change accesses to a buffer so
+// that more of them hit the cache. Compares the offsets between the accesses of
+// a block to the same buffer, and suggests to access rows instead of columns,
+// to reorder the accesses, or to merge adjacent accesses to vectors.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,7 +17,8 @@ class raw_ostream;
 
 namespace KGPU {
 
-/// The offset in X and Y, in elements. None if it can't be computed.
+/// The offset between two accesses in X and in Y, in elements. Each is None if
+/// it can't be computed.
 using Distance = std::pair<Optional<FloatSum>, Optional<FloatSum>>;
 
 Distance getDistance(const Access &A, const Access &From, ScalarEvolution &SE);

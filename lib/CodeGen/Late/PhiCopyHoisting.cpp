@@ -2,8 +2,9 @@
 //
 // PHI elimination puts copies into the predecessors of a join, and some of
 // these blocks contain only copies. If the copied registers are dead in the
-// other successor of the branch, the copies are hoisted above it. The block is
-// removed if it is a target of the branch:
+// other successor of the branch, this pass hoists the copies above the branch,
+// where all lanes execute them. The empty block is then removed, if the branch
+// jumps to it:
 //
 //   BRANCH $p0_0, %bb.2              $r1_0 = FMOVrr $r0_1
 // bb.1:                              BRANCH $p0_0, %bb.3
@@ -13,8 +14,11 @@
 //   $r1_0 = FMOVrr $r0_1           bb.3:
 // bb.3:
 //
-// Without this, real programs run 0.1 % longer, and a prefix sum of columns 20
-// %.
+// An empty block remains if the branch falls through to it, or if it is the
+// latch of a loop.
+//
+// Without this, real programs run 0.1 % longer, and a prefix sum of columns
+// runs 20 % longer.
 //
 //===----------------------------------------------------------------------===//
 
@@ -76,8 +80,8 @@ static bool canHoistCopies(const MachineBasicBlock &Block,
   return HasCopy;
 }
 
-/// Hoists the copies of \p Block, and removes the block if it is a target of
-/// the branch.
+/// Hoists the copies of \p Block, and removes the empty block if the branch
+/// jumps to it.
 static bool hoistCopies(MachineBasicBlock &Block,
                         const MachineLoopInfo &Loops) {
   if (Block.pred_size() != 1 || Block.succ_size() != 1 ||

@@ -2,8 +2,9 @@
 //
 // Most programs don't use the old value that an atomic operation returns, and
 // many use only the first components of a texel. Such results still occupy
-// registers until the access is complete. So atomics get a null register as
-// their result, and reads of images and textures return fewer components.
+// registers until the access is complete. So this pass removes them: the result
+// of an atomic operation becomes the null register, from the Mk5 on, and reads
+// of images and textures return only the components up to the last used one.
 //
 //===----------------------------------------------------------------------===//
 

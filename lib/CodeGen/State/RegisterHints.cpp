@@ -1,4 +1,4 @@
-//===- RegisterHints.cpp - Register allocation hints ----------------------===//
+//===- RegisterHints.cpp - Hints for consecutive and fixed registers ------===//
 
 #include "CodeGen/State/RegisterHints.h"
 #include "Support/Recovery.h"

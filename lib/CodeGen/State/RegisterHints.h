@@ -1,20 +1,26 @@
-//===- RegisterHints.h - Register allocation hints --------------*- C++ -*-===//
+//===- RegisterHints.h - Hints for consecutive and fixed registers --------===//
 //
 // Many instructions read or write several consecutive registers. Instruction
-// selection uses virtual registers with consecutive numbers for them, and ties
-// these into a vector by their allocation hints:
+// selection creates virtual registers with consecutive numbers for them, and
+// gives these allocation hints that tie them into a vector:
 //
 //   %5 to %8, loaded by one instruction, can become r2.x to r2.w.
 //
-// LLVM's allocation hints are preferences, but the allocators have to give such
-// a vector consecutive physical registers; only RegMayVec is a preference. The
-// same holds for arrays with relative addressing (RegAgg).
+// LLVM's allocation hints are preferences. Here, most kinds of hints are
+// constraints that the allocators have to satisfy:
 //
-// A hint has a kind and a list of values. For members of vectors and arrays,
-// the first value is a VectorHint, the position in the vector; for RegConst,
-// RegPref and RegFixed, it is a physical register. The other values are
-// registers that should get the same physical register, which LLVM's allocation
-// order tries first.
+// - RegMustVec, RegOpMustVec and RegIpMustVec: the registers of the vector have
+//   to be consecutive.
+// - RegAgg: so do the elements of an array with relative addressing.
+// - RegConst: the register has to be a certain physical register.
+//
+// RegMayVec is the only preference: it saves instructions if the registers of
+// the vector are consecutive.
+//
+// A hint consists of a kind and a list of values. The first value is the
+// position in the vector or array (VectorHint), or the physical register. As in
+// LLVM, any further values are registers to which the register should be
+// assigned if they are free, since it is copied from or to them.
 //
 //===----------------------------------------------------------------------===//
 
@@ -97,8 +103,8 @@ struct KGPURI {
   }
 
   /// Makes a vector of the \p Count registers from \p First on, unless \p First
-  /// belongs to another one that needs consecutive registers, or is fixed to a
-  /// physical register.
+  /// belongs to another vector that needs consecutive registers, or is fixed to
+  /// a physical register.
   static void setRegHint(MachineRegisterInfo &MRI, Register First, Kind K,
                          unsigned Count, unsigned LowestComponent = 0);
   /// Makes a vector of the \p Count registers from \p First on and of all

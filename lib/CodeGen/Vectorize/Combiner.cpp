@@ -1,17 +1,22 @@
 //===- Combiner.cpp - Merge component-wise operations before allocation ---===//
 //
-// Replaces identical operations on the components of a vector with one VECTOR
-// pseudo instruction, which is expanded after register allocation. The
-// components are those that instruction selection has marked with COMBINEVEC,
-// since they should get consecutive registers:
+// Replaces identical operations that compute the components of a vector with
+// one VECTOR pseudo instruction, so that the schedulers keep them together.
+// Instruction selection has marked the components with COMBINEVEC, since they
+// should get consecutive registers:
 //
 //   %4 = IADDrr %0, %2
 //   %5 = IADDrr %1, %3         =>     %4, %5 = VECTOR IADDrr, %0, %1, %2, %3
 //   COMBINEVEC %4, %5
 //
-// This keeps the operations together during scheduling, so that
-// PostRAVectorizer can encode them in one instruction word. That saves code
-// size, not time.
+// After register allocation, VECTOR is expanded to the single operations again.
+// PostRAVectorizer then replaces these with one instruction and a repeat count.
+// That takes as many cycles, but only one instruction word: it saves code size,
+// not time.
+//
+// Kernels are only changed if almost all of their instructions are arithmetic.
+// In others, the schedulers need single operations to fill the time until loads
+// are complete.
 //
 //===----------------------------------------------------------------------===//
 

@@ -2,14 +2,15 @@
 //
 // A program can advance a pointer into a private array by one of several
 // offsets, again and again: "if (x & 1) p += 3; else p++;". That becomes a
-// chain of selects and GEPs with constant indexes. SROA moves each GEP to both
-// operands of the select before it, which duplicates the select. In short
-// chains, that allows it to promote the array. With dozens of selects, it only
+// chain of selects and GEPs with constant indexes. SROA replaces each GEP of a
+// select with a select of two GEPs, one for each operand. In short chains, that
+// allows it to promote the array to registers. With dozens of selects, it only
 // makes the code grow with the cube of their number.
 //
-// So the pass HideOffsets runs before SROA and replaces the constants in long
-// chains with freeze instructions, which SROA takes for variables. The pass
-// RestoreOffsets runs after it and restores the constants.
+// Two passes prevent that. HideOffsets runs before SROA, and replaces the
+// constants in long chains with freeze instructions, since SROA only changes
+// GEPs with constant indexes. RestoreOffsets runs after SROA, and restores the
+// constants.
 //
 //===----------------------------------------------------------------------===//
 

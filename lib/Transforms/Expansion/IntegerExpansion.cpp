@@ -1,11 +1,17 @@
 //===- IntegerExpansion.cpp - Expand unsupported integer operations -------===//
 //
-// Expands calls of integer intrinsics that the chip has no instruction for:
+// Replaces calls of integer intrinsics that the chip has no instruction for
+// with calls of other intrinsics and ordinary instructions:
 //
-//   bit fields of 64 bits and of less than 32
-//   8-bit operations, in registers of 16 bits
-//   dot products of four bytes, for signs or saturation that the chip lacks
-//   multiply-adds, to a multiplication and an addition
+// - Insertion and extraction of bit fields in 64-bit integers, and insertion in
+//   integers of less than 32 bits.
+// - Operations on bytes, such as saturating additions: computed in 16 bits.
+// - Multiplications of 24 bits and similar ones with narrow results: computed
+//   in 32 bits.
+// - Dot products of four bytes, if the chip doesn't support the combination of
+//   signed and unsigned operands, or the limits to which the result saturates.
+// - Multiply-adds with a wider or saturated sum: a multiplication and an
+//   addition.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,12 +1,11 @@
 //===- PackedBytes.cpp - Expand operations on packed bytes ----------------===//
 //
-// Lowers intrinsics that handle a word as four bytes:
+// Lowers intrinsics that handle a 32-bit word as four bytes:
 //
-// - pack: truncates or clamps four integers to bytes
-// - unpack: extends the bytes to four integers
-// - msad: adds up the absolute differences between the bytes of two words
-//
-// A byte of 0 in the first operand of msad excludes its difference.
+// - pack: truncates or clamps four integers to bytes, and combines these.
+// - unpack: extends the bytes to four integers.
+// - msad: adds the absolute differences between the bytes of two words to a
+//   third operand, and saturates. Skips bytes that are 0 in the first word.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,9 +1,8 @@
 //===- LoopIfConversion.cpp - If-conversion in innermost loops ------------===//
 //
-// Replaces branches around a few instructions in innermost loops with selects,
-// and merges the two branches of "a && b" or "a || b", which have a successor
-// in common. A loop with a single block can be unrolled, and then loads of
-// several iterations are pending at once.
+// Replaces short branches in innermost loops with selects, so that the loop
+// becomes a single block. LLVM can then unroll it, and loads of several
+// iterations are pending at once:
 //
 //   loop:                                    loop:
 //     %y = load ...                            %y = load ...
@@ -15,11 +14,15 @@
 //   next:
 //     %s = phi [ %n, %more ], [ %r, %loop ]
 //
-// Uniform branches are kept, and so are arms with side effects or memory
-// accesses: in the lanes that would have skipped the arm, the address may be
-// out of bounds. Only kernels are changed, no shaders.
+// Also merges the two branches of a condition such as "a && b" or "a || b" into
+// one.
 //
-// Without this, real programs run 0.1 % longer, and single kernels up to 38 %.
+// Keeps uniform branches, and branches around loads, stores and other side
+// effects: a lane that would have skipped a load may have an address out of
+// bounds. Only changes kernels, no shaders.
+//
+// Without this, real programs run 0.1 % longer, and some kernels up to 38 %
+// longer.
 //
 //===----------------------------------------------------------------------===//
 

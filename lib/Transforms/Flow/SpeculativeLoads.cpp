@@ -1,4 +1,4 @@
-//===- SpeculativeLoads.cpp - Speculate loads by a safe address -----------===//
+//===- SpeculativeLoads.cpp - Speculate loads from safe addresses ---------===//
 
 #include "Transforms/Flow/SpeculativeLoads.h"
 #include "IR/AddressSpaces.h"

@@ -1,10 +1,11 @@
-//===- SpeculativeLoads.h - Speculate loads by a safe address ---*- C++ -*-===//
+//===- SpeculativeLoads.h - Speculate loads from safe addresses -*- C++ -*-===//
 //
-// Speculates loads for if-conversion. Lanes that don't need a load can't
-// execute it at its address, which may be out of bounds. But if all lanes
-// access another address near the branch, before or after it, they can load
-// from there instead. With selects in place of branches, many loads are pending
-// at once.
+// Makes conditional loads safe for all lanes, so that if-conversion can replace
+// the branch around them with selects. Then, many loads are pending at once.
+//
+// The address of such a load may be out of bounds in lanes that would skip it.
+// But if all lanes access another address near the branch, before or after it,
+// these lanes can load from there instead, and ignore the result:
 //
 //   if (x > 0)                       p = x > 0 ? &a[x - 1] : &a[x];
 //     s += a[x - 1];          ->     v = *p;
@@ -26,20 +27,24 @@ class Value;
 
 namespace KGPU {
 
-/// Whether lanes can execute \p I without needing its result.
+/// Whether \p I can be speculated: executed by lanes that would have skipped
+/// it. Never true for loads.
 bool isSpeculatable(const Instruction &I);
 
-/// Whether lanes that don't need \p Load can load from another address.
+/// Whether \p Load can be speculated once lanes that would have skipped it load
+/// from another address.
 bool canSubstituteAddress(const LoadInst &Load);
 
-/// Finds an address that lanes can load from instead of \p Load, which is in an
-/// arm of \p Branch, whose arms join in \p Join. Hoists its computation above
-/// the branch. Returns null if there is no such address.
+/// Finds an address that all lanes access, from which they can load instead of
+/// skipping \p Load. The load is in an arm of \p Branch, whose arms join in
+/// \p Join. Hoists the computation of the address above the branch. Returns
+/// null if there is no such address.
 Value *findAccessedAddress(const LoadInst &Load, BranchInst &Branch,
                            BasicBlock &Join, const DominatorTree &DT);
 
-/// Makes \p Load read from \p Other in lanes where \p Condition isn't
-/// \p NeededIf.
+/// Replaces the address of \p Load with a select of \p Condition. Lanes in
+/// which the condition is equal to \p NeededIf need the load, and use its own
+/// address. All other lanes load from \p Other.
 void substituteAddress(LoadInst &Load, Value &Condition, bool NeededIf,
                        Value &Other);
 

@@ -1,7 +1,8 @@
 //===- CountedBits.h - Recognise population counts --------------*- C++ -*-===//
 //
-// Programs count the set bits of an integer in pairs, then in groups of four,
-// and so on. The GPU has an instruction for that:
+// Replaces the masks, shifts and additions by which programs count the set bits
+// of an integer with ctpop, for which the GPU has an instruction. The programs
+// add adjacent bits, then the sums of adjacent pairs, and so on:
 //
 //   %a = and i64 %x, 0x5555555555555555
 //   %b = lshr i64 %x, 1
@@ -11,6 +12,9 @@
 //   %u = lshr i64 %s, 32
 //   %v = add i64 %s, %u
 //   %r = trunc i64 %v to i32                     %r = trunc i64 %n to i32
+//
+// Masks that can't change the result may be missing, as InstCombine removes
+// some of them.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,8 +28,8 @@ class Value;
 namespace KGPU {
 
 /// If \p Last is the last step of such a count, inserts a ctpop and returns the
-/// replacement of \p Last. Returns null otherwise. The last step is an
-/// addition, or a truncation or mask that preserves its low bits.
+/// replacement of \p Last. Returns null otherwise. The last step is the last
+/// addition, or a truncation or mask of the sum.
 Value *rewriteCountedBits(Instruction &Last);
 
 } // namespace KGPU

@@ -10,6 +10,9 @@
 //   %s = add %sum, %a            =>   %b = mul ...
 //   %t = add %s, %b                   %t = add %s, %b
 //
+// Only for chains of at least ten adds that begin with a PHI and end in one,
+// such as the sum of an unrolled loop.
+//
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_SCALAR_ADDITIONCHAINS_H
@@ -24,9 +27,10 @@ namespace KGPU {
 /// next iteration of a loop, or after a branch.
 bool isChainEnd(const Instruction &I);
 
-/// Hoists the chain of adds that begins with a PHI and ends with \p Sum. The
-/// sum so far has to be operand 0 of each add, or with \p InAnyOrder either
-/// operand. Returns false for short chains, whose addends need few registers.
+/// Hoists the chain of adds that begins with a PHI and ends with \p Sum. In
+/// each add, operand 0 has to be the previous sum and operand 1 the addend;
+/// with \p InAnyOrder, they may be swapped. Returns false for short chains,
+/// whose addends need few registers.
 bool hoistAdditions(Instruction &Sum, bool InAnyOrder);
 
 } // namespace KGPU

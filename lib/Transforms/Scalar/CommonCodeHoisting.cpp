@@ -1,8 +1,8 @@
-//===- CommonCodeHoisting.cpp - Hoist common subexpressions of branches ---===//
+//===- CommonCodeHoisting.cpp - Hoist common code of successive branches --===//
 //
-// Merges equal arithmetic of several blocks, and hoists it to their nearest
-// common dominator. Consecutive loops and branches often compute the same
-// address:
+// Computes arithmetic that several blocks have in common only once, in their
+// nearest common dominator. Successive loops and branches often compute the
+// same address:
 //
 //   if (a) { x = g * n; ... }         x = g * n;
 //   if (b) { y = g * n; ... }    ->   if (a) { ... }

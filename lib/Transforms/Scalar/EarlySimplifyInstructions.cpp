@@ -1,16 +1,17 @@
 //===- EarlySimplifyInstructions.cpp - Arithmetic idioms and peepholes ----===//
 //
-// Recognises arithmetic that programs write in several steps: population count,
-// parity, saturating addition, and divisions of row and column indexes
-// (Transforms/Idioms). The GPU has one instruction for most of it. LLVM's own
-// passes only recognise population counts that end with a multiplication.
+// Recognises idioms that take several operations in the source
+// (Transforms/Idioms). Population counts, parity, saturating additions and
+// minima become intrinsics, for which the GPU has instructions. Index
+// arithmetic such as (i / w) * w + i % w needs no division.
 //
 // Also simplifies single instructions in ways that InstCombine doesn't:
 //
 //   x + 5 == 12                  ->  x == 7, even if x + 5 has other uses
 //   <3, 5, 7, ...>[i]            ->  2 * i + 3, for large constant vectors
 //   (long)&p[i] - (long)&p[j]    ->  (i - j) * sizeof(*p)
-//   p[(long)i + j]               ->  p[(long)(i + j)]
+//   p[(long)i + j]               ->  p[(long)(i + j)], in buffers of up to 4 GB
+//   (long)high << 32 | low       ->  a bitcast, for addresses from the driver
 //
 // Without this, programs that count bits run up to 3 times as long; others
 // hardly change.

@@ -1,4 +1,4 @@
-//===- VectorTrees.cpp - Reassociation of vector components ---------------===//
+//===- VectorTrees.cpp - Reassociate all elements of a vector alike -------===//
 
 #include "Transforms/Scalar/VectorTrees.h"
 #include "IR/Metadata/VectorComponent.h"

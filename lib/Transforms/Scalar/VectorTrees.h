@@ -1,15 +1,20 @@
-//===- VectorTrees.h - Reassociation of vector components -------*- C++ -*-===//
+//===- VectorTrees.h - Reassociate all elements of a vector alike ---------===//
 //
-// Reassociates the trees of scalars that are the components of a vector
-// (VectorComponent.h). All get the same order, so that each step can still be
-// one vector instruction: first the operands that all components share, which
-// CSE then merges, and then the operands that differ:
+// Reassociates floating-point sums and products that compute the elements of a
+// vector. After scalarisation, each element is a separate tree of operations
+// (VectorComponent.h). All trees of a vector get the same order, so that
+// corresponding operations can still become one instruction for the entire
+// vector.
+//
+// Operands that all elements share are combined first. The result is the same
+// for all elements, so that CSE keeps only one of these operations:
 //
 //   %x = fadd (fadd %a, %u), %v          %x = fadd (fadd %u, %v), %a
 //   %y = fadd (fadd %b, %u), %v     =>   %y = fadd (fadd %u, %v), %b
 //
-// If the trees of a vector have different shapes, each is reassociated like any
-// other scalar.
+// Vectors in which that combines no further operands remain as they are. If the
+// trees of a vector have different operations or numbers of operands, each is
+// reassociated like any other scalar (ScalarVectorReassociate.cpp).
 //
 //===----------------------------------------------------------------------===//
 
@@ -27,10 +32,11 @@ class VectorTrees {
 public:
   VectorTrees(BasicBlock &Block, FloatRanks &Ranks);
 
-  /// Reassociates the vector that \p Root is a component of, unless a call for
-  /// another component has done so. Returns false if \p Root has to be treated
-  /// as a scalar. \p Pairs are those of all sums or all products of the block,
-  /// like \p Root. Adds the replaced nodes to \p Dead.
+  /// Reassociates all elements of the vector that contains \p Root, unless a
+  /// call for another element has done so. Returns false if \p Root has to be
+  /// reassociated as a scalar. \p Pairs are the operands that other trees of
+  /// the block combine first: trees of additions if \p Root is an addition, and
+  /// else of multiplications. Adds the replaced operations to \p Dead.
   bool visit(Instruction &Root, OperandPairs &Pairs,
              SmallVectorImpl<Instruction *> &Dead);
 
@@ -42,9 +48,9 @@ private:
                   FastMathFlags Flags, OperandPairs &Pairs);
 
   FloatRanks &Ranks;
-  /// The vectors of the block that haven't been visited, as their components.
+  /// The vectors of the block that haven't been visited, as lists of elements.
   SmallVector<SmallVector<Instruction *, 4>, 8> Unvisited;
-  /// Components of vectors whose trees differ in shape.
+  /// Elements of vectors whose trees differ, which are reassociated as scalars.
   SmallPtrSet<const Instruction *, 8> Scalars;
 };
 

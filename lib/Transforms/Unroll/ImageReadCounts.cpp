@@ -1,11 +1,18 @@
 //===- ImageReadCounts.cpp - Count image reads in loops -------------------===//
 //
-// Counts the image reads in loops for the statistics of a program object. The
-// module has three lists with a count for each outermost loop:
+// Counts the image reads in each outermost loop, including its inner loops, for
+// the statistics of a program object. Three lists in the module's metadata have
+// a count for each of these loops:
 //
-//   kgpu.tex.sam.in.loop                     in loops of unknown trip count
-//   kgpu.tex.sam.in.loop.unroll.if.possible  in all others, fully unrolled
-//   kgpu.tex.sam.in.loop.if.not.unroll       in the code as it is
+//   kgpu.tex.sam.in.loop
+//     Reads in loops of unknown trip count, once other loops are unrolled.
+//   kgpu.tex.sam.in.loop.unroll.if.possible
+//     All other reads, as often as they execute: full unrolling copies them.
+//   kgpu.tex.sam.in.loop.if.not.unroll
+//     All reads, without unrolling.
+//
+// A loop with one read and ten iterations has the counts 0, 10 and 1. If its
+// trip count is unknown, it has 1, 0 and 1.
 //
 //===----------------------------------------------------------------------===//
 

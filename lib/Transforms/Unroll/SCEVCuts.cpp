@@ -1,10 +1,11 @@
 //===- SCEVCuts.cpp - Limit the length of SCEV expressions ----------------===//
 //
-// Hides some values from scalar evolution (SCEV), since it would describe them
-// by long expressions. The compile time of loop strength reduction grows far
-// more than linearly with their length. There are two cases.
+// Scalar evolution (SCEV) describes each value by an expression. The compile
+// time of loop strength reduction grows far more than linearly with the length
+// of these expressions. This pass keeps them short in three cases, by values
+// that SCEV doesn't look through.
 //
-// Loops that continue with the induction variable of the loop before:
+// 1. Many loops that continue with the induction variable of the previous loop:
 //
 //   while (text[at] != ' ') at++;
 //   at += gap;
@@ -13,16 +14,18 @@
 //
 // The expression of each induction variable contains the expressions of all
 // loops before it, and strength reduction compares any two: 32 such loops took
-// 4 to 13 seconds to compile. This pass creates LCSSA form, which adds a PHI
-// after each loop, since scalar evolution doesn't look through these. Other
-// loop passes require that form as well, and the next CSE removes the PHIs.
+// 4 to 13 seconds to compile. So the pass creates LCSSA form, in which a value
+// that is used after a loop passes through a PHI there. The next CSE removes
+// these PHIs.
 //
-// Sums of many operands: strength reduction tries to keep each operand in a
+// 2. Sums of many operands. Strength reduction tries to keep each operand in a
 // separate register. If a buffer contains 64 rows of different lengths, the
 // offset of the last row is the sum of all other lengths, which took 30 seconds
-// to compile. Such a sum is replaced with x | x, which scalar evolution doesn't
-// simplify. In innermost loops, the same is done with long operands of sums
-// that contain the induction variable, as in a hash of hundreds of steps.
+// to compile. Uses of such a sum x are replaced with x | x.
+//
+// 3. Sums in innermost loops that contain the induction variable, as in a hash
+// of hundreds of steps. Here, only the long operands of the sum are replaced in
+// this way.
 //
 //===----------------------------------------------------------------------===//
 

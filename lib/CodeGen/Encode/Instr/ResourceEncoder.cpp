@@ -1,8 +1,14 @@
 //===- ResourceEncoder.cpp - Encode buffer, image and constant accesses ---===//
 //
-// These instructions access memory through a resource descriptor: a slot, a
-// register, or (bindless) an entry of a table at one of several base addresses.
-// The mode selects between them.
+// Encodes accesses to buffers, images and constant buffers. They find the
+// resource by a descriptor: the number of a slot, as an immediate or in a
+// register, or an entry of a descriptor table in memory (bindless). The mode
+// field of the instruction specifies which of these it is, and from which base
+// address the table starts.
+//
+// Also encodes the other instructions with this format: pipes, copies from
+// memory to constant registers, ray intersection and tree traversal, and loads
+// and stores of matrix blocks.
 //
 //===----------------------------------------------------------------------===//
 

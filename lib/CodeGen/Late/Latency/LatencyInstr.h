@@ -1,9 +1,16 @@
 //===- LatencyInstr.h - Register accesses of an instruction -----*- C++ -*-===//
 //
-// Describes an instruction for LatencyHandler.cpp: which registers it reads and
-// writes, by which unit of the hardware, and how many cycles after its issue.
-// Includes the registers that aren't among its operands, because of a repeat
-// count or relative addressing.
+// Lists the register accesses of a machine instruction, for the pass that
+// inserts waits (LatencyHandler.cpp): which registers it reads and writes, by
+// which unit of the hardware, and how many cycles after the instruction issues.
+//
+// Some of these registers aren't among its operands. With a repeat count, an
+// instruction uses the next register in each repetition. With relative
+// addressing, it can use any register of an array.
+//
+// Some instructions have to wait for others without a common register: a
+// broadcast from local memory waits for the stores before it. For these, the
+// list contains events, which are accesses without a register.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,13 +25,14 @@ class MachineInstr;
 
 namespace KGPU {
 
-/// One access to a register, or an event that later accesses depend on.
+/// One access to a register, or an event without a register.
 struct LatencyAccess {
   LatencyReg Reg;
   LatencyDepType Type;
   bool IsDef;
-  /// A def that may preserve the old value, so that earlier accesses remain
-  /// pending.
+  /// Whether the instruction may not write the register, as with relative
+  /// addressing. Later instructions then still have to wait for earlier
+  /// accesses to it.
   bool IsPartial = false;
   /// In cycles from the issue of the instruction.
   uint8_t Offset = 0;
@@ -33,7 +41,7 @@ struct LatencyAccess {
 /// Which registers an instruction accesses, by which unit and when.
 class LatencyInstr {
 public:
-  /// Operands that are null or discard their value are no accesses.
+  /// Doesn't include null registers, which discard results.
   LatencyInstr(MachineInstr &MI, bool IsInPreamble) : MI(MI) {
     describe(IsInPreamble);
   }

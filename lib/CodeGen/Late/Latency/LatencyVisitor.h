@@ -1,10 +1,12 @@
 //===- LatencyVisitor.h - Compute the wait of each instruction --*- C++ -*-===//
 //
-// The transfer function of the data-flow analysis in LatencyHandler.cpp: visits
-// the instructions of a block in order, computes how long each has to wait for
-// pending register accesses, and records its accesses in the state
-// (LatencyState.h). Then attachLatency() encodes such a wait as NOPs or sync
-// flags.
+// The transfer function of the data-flow analysis in LatencyHandler.cpp, which
+// finds out where the code has to wait for register accesses that are still
+// pending. Visits the instructions of a block in order, computes how long each
+// has to wait, and adds its own accesses to the pending ones (LatencyState.h).
+//
+// Once the analysis is complete, attachLatency() encodes each wait: as sync
+// flags of the instruction, as idle cycles of the previous one, or as a NOP.
 //
 //===----------------------------------------------------------------------===//
 
@@ -68,7 +70,7 @@ private:
   unsigned Age = 0;
 };
 
-/// Encodes the wait in adjacent instructions if possible, or inserts a NOP.
+/// Encodes a wait in adjacent instructions if possible, or inserts a NOP.
 void attachLatency(const LatencyHandlerFullDep &Dep);
 
 } // namespace KGPU

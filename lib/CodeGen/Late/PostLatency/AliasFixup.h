@@ -1,12 +1,14 @@
 //===- AliasFixup.h - Encode vector sources by aliases ----------*- C++ -*-===//
 //
-// The encoding of a vector source of a texture or memory instruction only has
-// its first register, and the others have to be consecutive general registers.
-// An alias instruction redefines a register number for the next instruction, as
-// another register, a constant register or a literal. So other vectors get
-// aliases:
+// Texture and memory instructions have vectors as operands, but encode only the
+// first register of each: the others have to be the following general
+// registers. If an operand contains other registers, constant registers or
+// literals, this file inserts alias instructions. An alias makes a register
+// number represent another register, a constant register or a literal, only for
+// the next instruction:
 //
-//   (r2.x, c5.y)   =>   alias r2.y = c5.y;   (r2.x, r2.y)
+//   sam r0.x, (r2.x, c5.y)   =>   alias r2.y, c5.y
+//                                 sam r0.x, (r2.x, r2.y)
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,9 @@
 //===- Workarounds.h - Work around hardware errata --------------*- C++ -*-===//
 //
 // Some chips fail on certain instruction sequences, even if all latencies are
-// respected. Each workaround looks for one of these sequences in the final
-// code, if the chip has the erratum.
+// respected. These functions search the final code for such sequences, and
+// insert a NOP, a sync flag or another instruction. Each erratum has its own
+// function, which only runs for chips that have it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -14,17 +15,18 @@
 namespace llvm {
 namespace KGPU {
 
-/// Applies all workarounds that keep the blocks as they are.
+/// Applies all workarounds except for the following two, which depend on the
+/// positions of instructions in the final code.
 void applyWorkarounds(MachineFunction &MF);
 
-/// Adds a texture instruction before the main code if the program's first one
-/// comes after the first alias, and not in the same 16 instructions. Needs the
-/// final number of instructions.
+/// If the first alias comes before the first texture instruction, in another
+/// group of 16 instructions, inserts a texture instruction after the preamble.
+/// It is jumped over: the hardware only has to fetch it.
 void performMk5pErrata140WA(MachineFunction &MF);
 
-/// Inserts NOPs so that some instructions of pixel shaders aren't at certain
-/// offsets in the code. \p Functions are in their final order, and have their
-/// final size otherwise.
+/// Inserts NOPs before some instructions of pixel shaders that would be at
+/// certain offsets in the code. Has to run last: \p Functions have to be in
+/// their final order, and only these NOPs may change their size.
 void performPixelNopWAs(ArrayRef<MachineFunction *> Functions);
 
 } // namespace KGPU

@@ -1,17 +1,19 @@
 //===- BranchFolds.cpp - Fold "and" and "or" into branches ----------------===//
 //
-// Selection computes "a && b" by comparisons, conversions, "and" and a branch,
-// each of which waits for the result of the previous instruction. But BRAA and
-// BRAO branch if all or any of two predicates are true, and comparisons can
-// write these directly:
+// Folds a logical "and" or "or" of two conditions into the branch that uses it.
+// BRAA branches if both of its predicates are true, BRAO if at least one is.
+// Comparisons can write these predicates directly:
 //
 //     %a = ICMP32rr %x, %y, 0            %p:predrc = ICMP32rr %x, %y, 0
 //     %b = ICMP32rr %x, %z, 0            %q:predrc = ICMP32rr %x, %z, 0
 //     %c:predrc = ANDrr %a, %b      =>   BRAA %p, %q, %bb.1
 //     BRANCH %c, %bb.1
 //
-// A branch on "x & 1" uses the predicate of x itself if x is 0 or 1. The old
-// comparisons remain; removeDead deletes them if they are unused.
+// That saves an instruction, and the time until its result is available. If the
+// old comparisons have other uses, they remain in addition to the new ones.
+//
+// Also folds the test "x & 1" if x is 0 or 1: the instruction that computes x
+// is cloned, and the clone writes the predicate.
 //
 //===----------------------------------------------------------------------===//
 

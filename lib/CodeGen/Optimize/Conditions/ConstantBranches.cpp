@@ -1,4 +1,4 @@
-//===- ConstantBranches.cpp - Precompute branches on constant buffers -----===//
+//===- ConstantBranches.cpp - Precompute conditions on constant buffers ---===//
 //
 // Replaces branches whose condition compares a value of a constant buffer with
 // an immediate, or tests one of its bits. The hardware can evaluate such

@@ -1,15 +1,18 @@
 //===- AliasOperands.cpp - Fold literals into texture and memory operands -===//
 //
-// Texture and memory instructions read only registers, but an ALIAS before them
-// can make a register of a vector represent a literal, which then needs no move
-// and no register:
+// Texture and memory instructions can only read registers, so that a literal
+// operand needs a move and a register. Instead, an ALIAS before the instruction
+// can make a register number represent the literal, only for that instruction:
 //
-//     mov r1.y, 2.0              alias r1.y, (2.0)
-//     sam r0.x, r1.x        =>   sam r0.x, r1.x
+//     mov r1.y, 2.0              alias r1.y, 2.0
+//     sam r0.x, r1.x        =>   sam r0.x, r1.x      reads r1.x and 2.0
 //
-// An alias takes an issue slot each time that the instruction executes, but a
-// move can be hoisted out of loops. So only shaders use aliases, and kernels
-// with enable-kernel-aliases, outside of their loops.
+// This pass folds such literals into the operands; AliasFixup.cpp later inserts
+// the ALIAS.
+//
+// An ALIAS takes an issue slot each time that the instruction executes, while a
+// move can be hoisted out of loops. So the pass only changes shaders and, with
+// -enable-kernel-aliases, the code of kernels outside of loops.
 //
 //===----------------------------------------------------------------------===//
 

@@ -30,9 +30,11 @@ constexpr unsigned WordsPerRow = 4, BytesPerRow = 4 * WordsPerRow,
 
 /// Identifies a constant buffer of a shader.
 struct Buffer {
-  int Base; ///< Of a table of descriptors; NoBase if bound to a slot.
-  /// The slot, or the index in the table. For a descriptor that the shader
-  /// computes, its serial number.
+  /// The base of the table that contains the buffer's descriptor; NoBase if the
+  /// buffer is bound to a slot.
+  int Base;
+  /// The slot, or the index of the descriptor in its table. If the shader
+  /// computes that index, a serial number for the computed value.
   unsigned Slot;
   bool IsComputed = false;
 
@@ -69,8 +71,8 @@ struct Range {
 /// The loads of constant buffers in \p F.
 SmallVector<CallInst *, 16> getBufferLoads(Function &F);
 
-/// Whether \p Load is indexed by words. The other loads are indexed by rows,
-/// and read from the first word of one.
+/// Whether the index of \p Load counts words. The index of other loads counts
+/// rows, and they read a row from its first word on.
 bool isIndexedByWords(const CallInst &Load);
 
 /// The row that \p Load reads, if its index is constant.
@@ -80,8 +82,8 @@ class BufferRanges {
 public:
   explicit BufferRanges(const Module &M);
 
-  /// The buffer that \p Load reads. None if it is only known at run time and
-  /// has no descriptor.
+  /// The buffer that \p Load reads. Returns None if the load computes the
+  /// number of a slot, or if the module has no table of descriptors.
   Optional<Buffer> getBuffer(const CallInst &Load);
 
   /// The rows that have to be in constant registers to replace \p Load; None if

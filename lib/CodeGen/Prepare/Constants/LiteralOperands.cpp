@@ -3,14 +3,15 @@
 // Immediate operands are limited to small integers and a few common
 // floating-point values. Any other literal would need a move to a general
 // register. But most operands can also be a constant register, which costs
-// nothing, so literals get the constant registers that arguments and tables
-// don't use:
+// nothing. So this pass puts literals into constant registers that the program
+// doesn't need for arguments or constant tables:
 //
-//   %y = fadd %x, 0.3    =>    %c = read @literal    c30.x, which contains 0.3
-//                              %y = fadd %x, %c
+//                               @literal = 0.3, in the register c30.x
+//   %y = fadd %x, 0.3     =>    %c = call @llvm.kgpu.global.fget.reg(@literal)
+//                               %y = fadd %x, %c
 //
-// The runtime fills these registers, or the preamble if the driver requires
-// that.
+// The runtime writes the literals to the registers before the program starts.
+// Some drivers require that the preamble does it.
 //
 // Without this, real programs run 0.5 to 1 % longer, and some kernels run 15 %
 // longer.

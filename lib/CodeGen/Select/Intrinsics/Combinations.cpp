@@ -1,11 +1,14 @@
-//===- Combinations.cpp - Select intrinsics that build vectors ------------===//
+//===- Combinations.cpp - Select intrinsics that combine values -----------===//
 //
-// Selects three intrinsics that combine values:
-// - create.map returns a vector of its arguments, which are computed in or
-//   copied to consecutive registers.
-// - combine has no result: it only hints that its arguments should get
-//   consecutive registers.
-// - concat returns an integer that consists of bits of both arguments.
+// Selects three kinds of intrinsics that combine values:
+//
+// - icreate.map2 to icreate.map64, and the same for floats, return a vector of
+//   their arguments. These are computed in consecutive registers if possible,
+//   and otherwise copied there.
+// - icombine2 to icombine64, and the same for floats, have no result. They only
+//   hint that their arguments should get consecutive registers.
+// - cat returns 32 bits: 16 bits of its first argument, above 16 bits of its
+//   second one. A constant selects the high or low half of each.
 //
 //===----------------------------------------------------------------------===//
 
