@@ -7,6 +7,9 @@
 //   %p = getelementptr i32, %a, %i
 //   %q = getelementptr i32, %p, 3       ->   base %a, offset 4 * %i + 12
 //
+// Also finds out whether the offset of a GEP fits into 32 bits, which makes
+// 64-bit address arithmetic cheaper.
+//
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_ANALYSIS_POINTEROFFSET_H

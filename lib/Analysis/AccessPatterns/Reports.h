@@ -1,8 +1,12 @@
 //===- Reports.h - Print reports of access patterns -------------*- C++ -*-===//
 //
-// Helps to find slow accesses. For each block, up to three tables contain the
-// offsets between the accesses to each buffer, their pattern, and hints to
-// improve locality.
+// Prints how a function accesses memory, to help programmers find slow
+// accesses. For each block, up to three tables contain:
+//
+// - for each access to a buffer, its offset from the previous access, and from
+//   the access of the next work-item in X and Y
+// - the pattern of the accesses to each buffer, such as a row (Shapes.h)
+// - hints how to improve locality (Hints.h), except for local memory
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,7 +1,8 @@
 //===- Texts.h - Print expressions for reports ------------------*- C++ -*-===//
 //
-// Prints values and SCEVs briefly: (LX add 1) is the local ID in X plus 1, and
-// (4 * NX) four times the global size in X. Conversions are omitted.
+// Prints values and SCEVs as short text, for the reports about memory accesses
+// (Reports.h): (LX add 1) is the local ID in X plus 1, and (4 * NX) four times
+// the global size in X. Conversions are omitted.
 //
 //===----------------------------------------------------------------------===//
 

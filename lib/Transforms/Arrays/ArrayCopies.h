@@ -1,9 +1,9 @@
 //===- ArrayCopies.h - Find private arrays that are copies ------*- C++ -*-===//
 //
-// Finds private variables that only contain a copy of other memory, so that it
-// can be read there instead. Programs copy arrays and structures by memcpy, or
-// element by element in a loop, which the unroller turns into a sequence of
-// loads and stores.
+// Finds private variables that only contain a copy of other memory, so that
+// ArrayCopyPropagation.cpp can read that memory instead. Programs copy arrays
+// and structures by memcpy, or element by element in a loop, which the unroller
+// turns into a sequence of loads and stores. This file recognises both.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,10 +1,15 @@
 //===- OpaqueGenericPointers.cpp - Hide inttoptr from InferAddressSpaces --===//
 //
-// Programs use integers as generic pointers: a function returns (Node *)-1 for
-// an error, and its caller compares the result with that, or by "(size_t)p >=
-// (size_t)-4095". If all other pointers turn out to be local,
-// InferAddressSpaces would also convert these constants to local addresses. As
-// inttoptr instructions they remain generic:
+// LLVM's InferAddressSpaces replaces a generic pointer with a pointer to a
+// specific address space if it only ever points there. It would also convert
+// integers that the program uses as generic pointers: a function returns (Node
+// *)-1 for an error, and its caller compares the result with that, or by
+// "(size_t)p >= (size_t)-4095". Converted to a local address, -1 has another
+// value.
+//
+// This pass hides such constants from InferAddressSpaces: as inttoptr
+// instructions, they remain generic. It does the same with null in comparisons
+// other than for equality.
 //
 //   icmp eq %p, inttoptr (i32 -1)   ->   %e = inttoptr i32 -1
 //                                        icmp eq %p, %e

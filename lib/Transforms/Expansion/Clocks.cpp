@@ -1,7 +1,10 @@
 //===- Clocks.cpp - Lower reads of clocks ---------------------------------===//
 //
-// A program can read the cycle counter of its processor, on chips that have
-// one, or the clock of the device, which is in memory.
+// Lowers the intrinsic that returns the time. A program can read the cycle
+// counter of its processor or the clock of the device. An instruction reads the
+// cycle counter, but some chips have none: there, and for the clock of the
+// device, one lane loads the clock from memory, and shares it with the other
+// lanes of the wave.
 //
 //===----------------------------------------------------------------------===//
 

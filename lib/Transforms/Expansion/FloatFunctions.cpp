@@ -1,9 +1,13 @@
 //===- FloatFunctions.cpp - Expand hyperbolic and arc functions -----------===//
 //
-// Expands intrinsics for floating-point functions that have no instruction:
-// sinh, cosh and tanh to exp2, asin, acos and atan to polynomials, and the
-// flush of denormal 16-bit values to 0 to integer operations. All operands are
-// scalars.
+// Replaces calls of floating-point functions for which the GPU has no
+// instruction:
+//
+// - sinh, cosh and tanh with formulas of exp2
+// - asin, acos and atan with polynomials
+// - the flush of denormal 16-bit values to 0 with integer operations
+//
+// All operands are scalars.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,9 +1,10 @@
 //===- Matrices.cpp - Lower cooperative matrices --------------------------===//
 //
-// The lanes of a wave share a matrix: each lane has some of its elements. This
-// pass replaces matrices with vectors of these elements, and multiply-adds with
-// calls of routines that the driver provides. The routines' names contain the
-// element types and features of the GPU.
+// Lowers the cooperative matrices of shaders. The lanes of a wave share such a
+// matrix: each lane has some of its elements. This pass replaces matrices with
+// vectors of these elements, and multiply-adds of matrices with calls of
+// routines that the driver provides. The name of a routine contains the element
+// types and features of the GPU.
 //
 //===----------------------------------------------------------------------===//
 

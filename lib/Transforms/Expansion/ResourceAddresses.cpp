@@ -1,8 +1,9 @@
 //===- ResourceAddresses.cpp - Lower queries of buffer addresses ----------===//
 //
-// A shader can query the address of a buffer that it knows by the index of its
-// descriptor. This file lowers the query to a load of the two descriptor words
-// that contain the address, and masks out their other fields.
+// Lowers an intrinsic by which shaders query the address of a buffer. The
+// shader passes the base of the descriptor table and the index of the buffer's
+// descriptor in it. This file loads the two descriptor words that contain the
+// address, and masks out their other fields.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,7 +1,10 @@
 //===- InlineGrowthLimit.cpp - Limit code growth from nested inlining -----===//
 //
-// Marks calls as noinline if the callees of their callee would add too much
-// code. The inliner decides about each call alone. It may defer inlining into a
+// Marks calls as noinline that would add too much code to the caller: not by
+// the callee alone, but by the functions that have been inlined into it, or
+// will be.
+//
+// The inliner decides about each call alone. It may defer inlining into a
 // function to keep that small enough for all of its callers, which then get the
 // function's callees, too: code doubles with each level at which functions call
 // the next one twice. This pass adds up all levels.

@@ -1,14 +1,14 @@
 //===- OpIntoPhi.cpp - Fold operations into PHIs --------------------------===//
 //
-// Moves an operation on a PHI to the only predecessor that has to compute it:
-// for all others, the result is one of the operands, as in x + 0.
+// Moves an operation on a PHI to a predecessor, if only one predecessor has to
+// compute it: for all others, the result is one of the operands, as in x + 0.
 //
 //   if (c) x = f(); else x = 0;          if (c) y = f() + o; else y = o;
 //   y = x + o;                      ->
 //
-// Only in loops, since that saves the operation in each iteration in which no
-// lane takes the path through that predecessor. Only for shaders, since it
-// ignores the sign of floating-point zeros.
+// Only in loops: that saves the operation in each iteration in which no lane
+// takes the path through that predecessor. Only for shaders, since it ignores
+// the sign of floating-point zeros.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,9 @@
 //===- SwitchToSelects.cpp - If-conversion: switches to selects -----------===//
 //
-// Speculates the cases of a switch if they are short, and selects their
-// results. A wave would execute the cases one after the other, with some lanes
-// inactive.
+// Replaces a switch with short cases in a kernel with selects: all cases are
+// executed, and selects choose the results. With a divergent condition, a wave
+// executes the cases one after the other in any case. Uniform switches only
+// execute one case, and are kept unless all are very short.
 //
 //     switch %x, label %rest                    %a = sub %x, 1
 //       [ 1: %one, 2: %one ]              =>    %c = icmp ule %a, 1

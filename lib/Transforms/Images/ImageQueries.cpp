@@ -1,8 +1,13 @@
 //===- ImageQueries.cpp - Lower queries of image sizes and formats --------===//
 //
-// A hardware query returns all sizes or all properties of the format in one
-// vector. The order of its components depends on the unit: the texture unit for
-// images that are only read, the memory unit for all others.
+// Lowers queries of an image's properties to queries of the hardware: its size,
+// the number of its layers and mip levels, and the order and type of its
+// channels. The texture unit answers them for images that are only read, and
+// the memory unit for all others.
+//
+// A hardware query returns all sizes, or all properties of the format, in one
+// vector. This file extracts the components that the program needs, whose order
+// depends on the unit.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,9 +1,9 @@
 //===- TexelAccess.cpp - Lower texel reads and writes of kernels ----------===//
 //
 // Lowers image reads and writes of kernels to intrinsics that refer to the
-// image and the sampler by their slots. Images that a kernel only reads are
-// sampled by the texture unit; all other accesses are loads and stores of the
-// memory unit.
+// image and the sampler by their slots (ResourceSlots.h). The texture unit
+// samples images that the kernel only reads. All other accesses are loads and
+// stores of the memory unit.
 //
 //===----------------------------------------------------------------------===//
 

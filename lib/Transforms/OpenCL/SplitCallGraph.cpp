@@ -2,8 +2,11 @@
 //
 // Clones functions so that each is called by a single kernel. The runtime can
 // then load the code of one kernel alone. The first kernel that reaches a
-// function uses the original, and other kernels get copies. If the copies would
-// be larger than the program, all kernels keep sharing their functions.
+// function uses the original, and other kernels get copies.
+//
+// All kernels keep sharing their functions if the copies would be larger than
+// the program, or if kernels enqueue others or communicate through pipes: the
+// runtime then needs these kernels together.
 //
 //===----------------------------------------------------------------------===//
 

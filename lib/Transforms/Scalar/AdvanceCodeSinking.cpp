@@ -1,17 +1,21 @@
-//===- AdvanceCodeSinking.cpp - Code sinking past branches ----------------===//
+//===- AdvanceCodeSinking.cpp - Sink derivatives and texture samples ------===//
 //
-// Sinks instructions below branches, towards their uses, so that other paths
-// don't execute them:
+// Sinks derivatives, and texture samples that compute them to choose a mip
+// level, below branches to their uses. Other paths then don't execute them:
 //
 //   x = dsx(u);                       if (c) {
 //   if (c)                              x = dsx(u);
 //     y = x * x;                 ->     y = x * x;
 //                                     }
 //
-// Derivatives and texture samples need all pixels of a quad, so that they don't
-// sink below divergent branches. Nothing sinks into loops.
+// A derivative is the difference between adjacent pixels of a quad, so that
+// these instructions don't sink below divergent branches, where some pixels may
+// be inactive. Nothing sinks into loops. With SinkNormalInstrs, arithmetic and
+// reads of read-only memory sink, too.
 //
-// Also hoists the adds of long sums to their addends (AdditionChains.h).
+// Also hoists the adds of long integer sums to their addends
+// (AdditionChains.h). In kernels, the pass only runs for that, with the option
+// -spread-sums.
 //
 //===----------------------------------------------------------------------===//
 

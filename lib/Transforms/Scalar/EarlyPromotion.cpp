@@ -8,8 +8,8 @@
 // In functions of more than 1,000 instructions all variables are promoted:
 // there, these folds aren't worth the compile time.
 //
-// Without this, real programs run 0.4 % longer, and a matrix-vector product 2.6
-// times as long.
+// Without this, real programs run 0.4 % longer, and a matrix-vector product
+// runs 2.6 times as long.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,12 +1,12 @@
 //===- MetadataLICM.cpp - Loop-invariant code motion that keeps metadata --===//
 //
-// Hoists loop-invariant instructions to the preheader. Unlike LLVM's LICM,
-// keeps their metadata, which specifies the constant registers that loads
-// access.
+// Hoists loop-invariant instructions to the preheader. LLVM's LICM would drop
+// their metadata, which specifies the constant registers that loads access.
+// This pass keeps it.
 //
 // Also removes dead induction variables.
 //
-// Without this, few real kernels run longer, the worst by 10 to 20 %.
+// Without this, most real kernels run as fast, and a few run 10 to 20 % longer.
 //
 //===----------------------------------------------------------------------===//
 

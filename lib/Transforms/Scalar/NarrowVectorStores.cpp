@@ -1,13 +1,16 @@
 //===- NarrowVectorStores.cpp - Store only the changed vector elements ----===//
 //
-// Stores only the elements of a vector that the program assigns. For
-// p[i].xyz = v, the front end loads the vector, replaces three elements and
-// stores all four, so that a value which another work-item stores to the fourth
-// one in between would be lost:
+// Stores only the elements of a vector that the program assigns. For p[i].xyz =
+// v, the front end loads the vector, replaces three elements and stores all
+// four. If another work-item stores to the fourth element in between, its value
+// would be lost:
 //
 //   %old = load <4 x float>, %p                  =>  store <3 x float> %v, %p
 //   %new = shufflevector %old, %v, <4, 5, 6, 3>
 //   store <4 x float> %new, %p
+//
+// In functions with such stores, also loads single elements instead of vectors
+// of which only one element is used.
 //
 //===----------------------------------------------------------------------===//
 

@@ -7,7 +7,8 @@
 // Selection folds the second GEP into the offset of the access, and adjacent
 // accesses can share the first one.
 //
-// Without this, real programs run 1 % longer, and a matrix-vector product 40 %.
+// Without this, real programs run 1 % longer, and a matrix-vector product runs
+// 40 % longer.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,10 +1,12 @@
 //===- ScreenCoordinates.cpp - Verify marks of screen-space samples -------===//
 //
-// A driver marks samples that read a texture at the screen position of their
-// pixel, and lists the parts of textures that they need. After optimisation,
-// this pass removes the mark of each sample whose coordinates aren't the
-// pixel's position converted to integers, and the parts that only such samples
-// need.
+// Some samples of a pixel shader read a texture exactly at the screen position
+// of their pixel. A driver marks these samples, and lists the parts of textures
+// that they need. But optimisation may change their coordinates.
+//
+// So this pass checks the coordinates afterwards. If they aren't the position
+// of the pixel converted to integers, it removes the mark of the sample, and
+// the parts that only such samples need.
 //
 //===----------------------------------------------------------------------===//
 

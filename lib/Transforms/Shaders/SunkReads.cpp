@@ -1,10 +1,11 @@
 //===- SunkReads.cpp - Sink loads with several uses -----------------------===//
 //
-// Sinks loads and texel reads into a successor that contains all their uses, so
-// that they are only executed if the branch is taken. InstCombine sinks an
-// instruction only if it has a single user. Reads don't move across writes to
-// memory. Those in the entry block remain, since an early start hides their
-// latency.
+// Sinks loads and texel reads into a successor of their block that contains all
+// their uses, so that they are only executed if the branch is taken.
+// InstCombine only sinks instructions with a single user.
+//
+// Reads don't move across writes to memory. Reads in the entry block remain
+// there, since an early start hides their latency.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,8 @@
 //===- Workload.h - Workload of each unit of the GPU ------------*- C++ -*-===//
 //
-// Estimates how long instructions occupy the memory unit, the texture unit and
-// the ALU, which work concurrently, to balance reads between the first two
-// (Balancing.cpp).
+// Estimates for how long instructions occupy the memory unit, the texture unit
+// and the ALU. These work concurrently, so that Balancing.cpp moves image reads
+// between the first two until both take equally long.
 //
 //===----------------------------------------------------------------------===//
 

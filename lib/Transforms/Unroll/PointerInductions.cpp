@@ -14,7 +14,7 @@
 // compares them, as other passes can only compute a trip count from an index.
 //
 // Without this, real programs with 64-bit pointers run 0.6 % longer, and sums
-// of rows up to 1.6 times as long.
+// of rows run up to 1.6 times as long.
 //
 //===----------------------------------------------------------------------===//
 

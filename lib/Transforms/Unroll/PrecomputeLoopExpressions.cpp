@@ -6,15 +6,14 @@
 //   %i = phi [ 1, %entry ], [ %next, %loop ]
 //   %q = udiv 100000, %i
 //   %r = urem %q, 77
-//
 // becomes
-//
 //   %k = sub %i, 1
 //   %p = getelementptr @table, 0, %k
 //   %r = load i32, %p
 //
 // Only for loops that are too long for full unrolling, which folds such
-// expressions.
+// expressions, and for tables of up to 256 elements. Off by default:
+// -disable-pcle=false enables the pass.
 //
 //===----------------------------------------------------------------------===//
 

@@ -2,9 +2,11 @@
 //
 // Finds maximum trip counts that scalar evolution misses, as the limit of the
 // loop is a minimum of several values. Loops over a work-item's tile, or over
-// the window around a pixel, end at the border of the image as well. They have
-// few iterations, often a single one: unrolling for more would cost more than
-// it saves.
+// the window around a pixel, also end at the border of the image:
+//
+//   for (i = x; i < min(x + 4, width); i++)      at most 4 iterations
+//
+// With so few iterations, a high unroll factor would cost more than it saves.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,9 +1,12 @@
 //===- PairDependences.h - Dependence graph for merging pairs ---*- C++ -*-===//
 //
-// Contains the dependences between instructions of a block: on the definitions
-// of their operands, and on earlier accesses that may alias. Two instructions
-// can be merged into one if neither depends on the other. The merged
-// instruction has the dependences of both, which may rule out other pairs.
+// A dependence graph of the instructions in a block, for the vectoriser that
+// merges pairs of instructions (PairVectorizer.cpp). An instruction depends on
+// the definitions of its operands, and on earlier accesses that may alias.
+//
+// Two instructions can be merged into one if neither depends on the other. The
+// merged instruction has the dependences of both, which may rule out other
+// pairs.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,10 @@
 //===- PairTrees.h - Select pairs to merge (SLP vectorisation) --*- C++ -*-===//
 //
-// Two adjacent loads can be merged, and so can identical operations on their
-// results, and adjacent stores of these. PairTrees selects entire trees of such
-// pairs, so that no vector has to be built or taken apart between them.
+// Selects the pairs of instructions that PairVectorizer.cpp merges into vector
+// instructions. Two adjacent loads can be merged, and so can identical
+// operations on their results, and adjacent stores of these. This file selects
+// entire trees of such pairs, so that no vector has to be built or taken apart
+// between them, and only if the vectors cost less than the scalars.
 //
 //===----------------------------------------------------------------------===//
 
