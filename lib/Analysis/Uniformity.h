@@ -46,7 +46,8 @@ private:
   DominatorTree Dominators;
   PostDominatorTree PostDominators;
   LoopInfo Loops;
-  /// Not computed for irreducible control flow, which would take it forever.
+  /// Not computed for irreducible control flow, where the analysis wouldn't
+  /// terminate.
   Optional<SyncDependenceAnalysis> Joins;
   /// Null if the control flow is irreducible: all values are divergent then.
   std::unique_ptr<DivergenceAnalysisImpl> Values;

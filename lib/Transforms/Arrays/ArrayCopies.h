@@ -48,7 +48,8 @@ public:
   AllocaInst *Variable;
   SmallVector<ArrayCopy, 2> Copies;
   SmallVector<LoadInst *, 16> Loads;
-  /// Addresses and lifetime markers, each after its operands.
+  /// The other users, which compute addresses or mark the variable's lifetime.
+  /// Each follows its operands.
   SmallVector<Instruction *, 16> Others;
 
 private:

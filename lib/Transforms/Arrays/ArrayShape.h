@@ -71,7 +71,8 @@ public:
 
   SmallVector<ArrayAccess, 16> Accesses;
   SmallVector<ArrayFill, 1> Fills;
-  /// Addresses and lifetime markers, each after its operands.
+  /// The other users, which compute addresses or mark the variable's lifetime.
+  /// Each follows its operands.
   SmallVector<Instruction *, 16> Others;
 
 private:

@@ -39,7 +39,7 @@ class FlowDiamond {
 public:
   explicit FlowDiamond(Instruction &Terminator);
 
-  /// Null if the terminator doesn't match.
+  /// The block that all successors reach. Null if the terminator doesn't match.
   BasicBlock *getJoin() const { return Join; }
   /// Issue slots that it takes to speculate the arms and select the results;
   /// above any limit if that isn't possible.
@@ -59,13 +59,14 @@ private:
 
   Instruction &Terminator;
   BasicBlock *Join = nullptr;
-  /// The distinct successors, with the case values of a switch. The first one
-  /// is taken if no other one's condition holds.
+  /// Each successor once, with the case values of a switch that lead to it. The
+  /// first successor has no condition: it is taken if all others aren't.
   MapVector<BasicBlock *, SmallVector<APInt, 4>> Succs;
 };
 
-/// Terminators with a uniform condition, as of the first query. If-conversion
-/// of other branches doesn't change them.
+/// The branches and switches of a function with a uniform condition. Computed
+/// by the first query, since if-conversion of other branches doesn't change the
+/// result.
 class UniformBranches {
 public:
   explicit UniformBranches(Function &F) : F(F) {}

@@ -1,13 +1,15 @@
 //===- SpeculateArms.cpp - If-conversion of cheap branches ----------------===//
 //
-// Replaces branches with selects if both arms are cheap to execute:
+// If-conversion: replaces branches with selects if both arms are cheap to
+// execute. An arm is the block between the branch and the join of both paths.
+// Which arms are cheap depends on the program:
 //
 // - If the user sets a limit for their cost, by options, by the scheduler hint
 //   of a kernel or by flags of the module: arms within that limit.
 // - In kernels without a limit: arms that mostly wait, such as chains of
-//   floating-point arithmetic, loads if several will be pending at once
-//   (SpeculativeLoads.h), and arms that are almost empty. Instructions that
-//   both arms have in common are hoisted, and common stores sunk.
+//   floating-point arithmetic, arms that are almost empty, and loads if several
+//   will be pending at once (SpeculativeLoads.h). Instructions that both arms
+//   have in common are hoisted, and common stores sunk.
 // - In shaders without a limit: arms that discard pixels. The pixels are
 //   discarded at the join instead, and several such calls become one.
 //

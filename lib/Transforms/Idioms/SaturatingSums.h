@@ -1,15 +1,19 @@
 //===- SaturatingSums.h - Recognise saturating additions --------*- C++ -*-===//
 //
-// Programs write a saturating addition or subtraction as the plain one, with
-// selects of the limits that depend on the signs of its operands and its
-// result. The GPU has an instruction for that:
+// Replaces saturating additions and subtractions of signed integers that a
+// program computes step by step with an intrinsic, for which the GPU has an
+// instruction. Such a program adds the operands, compares the signs of operands
+// and sum to find an overflow, and then selects the limit instead of the sum:
 //
 //   s = x + y
 //   x < 0 && y < 0 && s >= 0 ? INT_MIN          ->   sadd.sat(x, y)
 //   : x >= 0 && y >= 0 && s < 0 ? INT_MAX : s
 //
+// The conditions may have any form: they are evaluated for all combinations of
+// signs.
+//
 // Also replaces selects that clamp a value to an upper limit with a minimum, if
-// only their comparison has a wider type than the result.
+// the compared value is wider than the result.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,13 +1,16 @@
 //===- BarrierRemove.cpp - Remove redundant barriers ----------------------===//
 //
-// A barrier is needed if one work-item may access the same memory before it as
-// another one after it, and one of both accesses is a write. Pointers to global
-// memory may always alias. In local memory, each variable and each argument is
-// a separate object.
+// Removes barriers that no memory access needs. A barrier is needed if one
+// work-item may access memory before it, another work-item may access the same
+// memory after it, and at least one of them writes. Pointers to global memory
+// may always alias. In local memory, each variable and each argument is a
+// separate object.
 //
-// This pass removes redundant barriers. From others, it removes the flags of
-// address spaces without such conflicts. It has to run before passes that move
-// private variables to local memory, which would seem to be shared.
+// A barrier has a flag for each address space that it orders. If only some of
+// these have such conflicts, the pass removes the other flags.
+//
+// It has to run before passes that move private variables to local memory,
+// which would seem to be shared.
 //
 // Without this, real programs run 0.1 % longer, and some kernels 4 % longer.
 //

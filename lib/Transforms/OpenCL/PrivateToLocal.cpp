@@ -1,11 +1,14 @@
 //===- PrivateToLocal.cpp - Move private arrays to local memory -----------===//
 //
 // Local memory is much faster than private memory. In kernels that don't use
-// it, this pass moves small private arrays there, with an element for each
-// work-item of the group:
+// it, this pass moves private arrays there, with an element for each work-item
+// of the group:
 //
 //   int a[4];     ->   local int a[GroupSize][4];
 //   ... a[i] ...       ... a[local_linear_id][i] ...
+//
+// GroupSize is the maximum size of the kernel's work-groups. Arrays for which
+// local memory has no space then remain private.
 //
 // Without this, kernels with small private arrays run up to 6 % longer.
 //

@@ -1,12 +1,15 @@
 //===- EarlyPromotion.cpp - Promote allocas before InstCombine (mem2reg) --===//
 //
-// Promotes variables with at most one store to registers: InstCombine would
-// visit each of their accesses again and again. Other variables are promoted
-// after InstCombine: it folds casts into loads and stores, but hardly into the
-// PHIs that replace them in loops and after branches.
+// Promotes some private variables to registers before InstCombine runs, and
+// leaves the others to a later pass:
 //
-// In functions of more than 1,000 instructions all variables are promoted:
-// there, these folds aren't worth the compile time.
+// - Variables with at most one store are promoted here. Otherwise, InstCombine
+//   would visit each of their accesses again and again.
+// - Variables with several stores become PHIs in loops and after branches. They
+//   are promoted after InstCombine, which can fold casts into loads and stores,
+//   but hardly into PHIs.
+// - In functions of more than 1,000 instructions, all variables are promoted
+//   here: these folds aren't worth the compile time.
 //
 // Without this, real programs run 0.4 % longer, and a matrix-vector product
 // runs 2.6 times as long.

@@ -3,7 +3,7 @@
 // On some GPUs, a wave can't interpolate inputs after it has discarded a pixel.
 // There, this pass collects the conditions of all kills in a variable, and
 // kills the pixel before the return. Until then, branches skip instructions
-// that write to memory which others can read:
+// that write to memory which other invocations can read:
 //
 //   kill(a);             killed = a;
 //   *p = x;         ->   if (!killed) *p = x;

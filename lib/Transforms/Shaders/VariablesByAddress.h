@@ -22,8 +22,9 @@ class Module;
 namespace KGPU {
 
 /// If inlining all functions that use \p Variables would multiply the code,
-/// merges these to one variable, and adds its address to the functions'
-/// parameters. Only instructions may use \p Variables. Returns whether it did.
+/// merges the variables to a structure, and passes its address to the functions
+/// as an additional argument. Only instructions may use \p Variables. Returns
+/// whether it has changed the module.
 bool passVariables(Module &M, ArrayRef<GlobalVariable *> Variables);
 
 } // namespace KGPU

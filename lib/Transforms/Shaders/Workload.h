@@ -33,8 +33,8 @@ struct Workload {
 /// The workload that \p I causes, which is higher in loops.
 Workload estimateWorkload(const Instruction &I, const LoopInfo &Loops);
 
-/// The workload that the texel read \p I would cause if the other unit executed
-/// it.
+/// The workload that the texel read \p I would cause if it moved from the
+/// memory unit to the texture unit, or the other way round.
 Workload estimateOtherUnit(const Instruction &I, const LoopInfo &Loops);
 
 } // namespace KGPU

@@ -20,7 +20,7 @@ class LoopInfo;
 class ScalarEvolution;
 
 namespace KGPU {
-/// Such loops may become longer by this factor than other unrolled loops.
+/// How many times as long as other unrolled loops these loops may become.
 constexpr unsigned ArrayLoopFactor = 6;
 
 /// Returns the loops whose induction variables index private arrays of \p F,

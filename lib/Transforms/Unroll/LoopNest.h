@@ -30,7 +30,7 @@ class LoopNest {
 public:
   LoopNest(const Loop &L, const LoopInfo &Loops, ScalarEvolution &SE);
 
-  /// Whether at most \p Max instructions remain of the whole nest.
+  /// Whether at most \p Max instructions remain if all loops are unrolled.
   bool fits(uint64_t Max);
   /// Whether \p I depends only on induction variables.
   bool determines(const Instruction &I) const { return Known.count(&I); }
