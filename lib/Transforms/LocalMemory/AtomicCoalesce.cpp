@@ -1,20 +1,22 @@
 //===- AtomicCoalesce.cpp - Combine atomics of four lanes -----------------===//
 //
-// If all lanes modify the same word of local memory and don't use the old
-// value, four adjacent lanes first combine their operands by shuffles. Then one
-// of them executes the atomic operation for all, unless that would change
-// nothing:
+// Reduces the number of atomic operations on local memory. If all lanes modify
+// the same word and don't use the old value, each four adjacent lanes first
+// combine their operands by shuffles. Then one of them executes the atomic
+// operation for all, unless that would change nothing:
 //
 //   call @llvm.atomic.load.add(%p, %x)
-//
 // becomes
-//
 //     ; %sum of %x from four lanes, by shuffles
 //     %first = icmp eq (and %lane, 3), 0
 //     %some = icmp ne %sum, 0
 //     br (and %first, %some), %add, %next
 //   add:
 //     call @llvm.atomic.load.add(%p, %sum)
+//
+// All four lanes have to be active. So this only changes code that all lanes
+// execute together, in programs whose work-group size is a known multiple of
+// eight.
 //
 //===----------------------------------------------------------------------===//
 

@@ -7,8 +7,8 @@
 //   int a[4];     ->   local int a[GroupSize][4];
 //   ... a[i] ...       ... a[local_linear_id][i] ...
 //
-// GroupSize is the maximum size of the kernel's work-groups. Arrays for which
-// local memory has no space then remain private.
+// GroupSize is the maximum size of the kernel's work-groups. Arrays that don't
+// fit into local memory remain private.
 //
 // Without this, kernels with small private arrays run up to 6 % longer.
 //

@@ -8,7 +8,8 @@
 //                                    %y = fadd %s, %b
 //
 // The remaining operands are sorted: uniform values first, since they can be
-// combined in the preamble, and constants last, where they fold.
+// combined in the preamble, and constants last, where they fold. The elements
+// of a vector are reassociated alike (VectorTrees.h).
 //
 // Only compares expressions of the same basic block. All of their operations
 // need the fast-math flag `reassoc`.

@@ -1,10 +1,12 @@
 //===- Balancing.cpp - Balance reads between texture and memory unit ------===//
 //
 // Both the texture unit and the memory unit can read images that the shader
-// doesn't write, and the units work concurrently. For each set of
-// control-equivalent blocks, this pass estimates the workload of memory unit,
-// texture unit and ALU (Workload.h). It moves the reads of a resource to the
-// other unit if that makes the workloads more equal.
+// doesn't write, and the units work concurrently. This pass moves the reads of
+// a resource from one unit to the other if that makes their workloads more
+// equal. Image lowering has marked the reads that can move (BalancingHint.h).
+//
+// The workloads are estimated for each set of control-equivalent blocks, which
+// execute equally often (Workload.h).
 //
 //===----------------------------------------------------------------------===//
 
