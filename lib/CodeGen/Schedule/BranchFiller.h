@@ -18,7 +18,8 @@ namespace KGPU {
 /// are immediates, constant registers or virtual registers that no WRITE_REG
 /// overwrites.
 bool readsOnlyRegisters(const MachineInstr &MI);
-/// Whether \p MI defines per-lane registers that belong to no vector.
+/// Whether \p MI only defines per-lane registers that don't have to be
+/// consecutive to others.
 bool definesLaneRegisters(const MachineInstr &MI);
 /// Whether \p MI can be speculated: it only defines per-lane registers and has
 /// no side effects.

@@ -1,8 +1,9 @@
 //===- KGPUFastISel.h - Select machine instructions for LLVM IR -*- C++ -*-===//
 //
 // KGPUFastISel selects the machine instructions of one function, over virtual
-// registers. KGPUInstructionSelector drives it; KGPUFastISelBase.h explains the
-// order in which instructions are selected.
+// registers. Although it derives from LLVM's FastISel, it is the only selector
+// and handles all instructions. KGPUInstructionSelector drives it;
+// KGPUFastISelBase.h explains the order in which instructions are selected.
 //
 // The public functions are what the selection of intrinsics needs, which is in
 // the folders Intrinsics and Resources. Most private functions select one kind
@@ -73,7 +74,8 @@ struct KGPUAddressMode {
   Register Base;
   int32_t Offset = 0;
   unsigned AddressSpace = PRIVATE_ADDR_SPACE;
-  /// Whether Base already has the 64 bits that the memory instruction needs.
+  /// Whether Base has been extended to the 64 bits that the memory instruction
+  /// needs.
   bool IsWidened = false;
 };
 
@@ -82,8 +84,8 @@ struct ConstantRows {
   unsigned First, Last;
 };
 
-/// Variants of loads and stores. Only global and local memory have others than
-/// the plain one.
+/// Variants of loads and stores. All address spaces have the plain variant; the
+/// other variants only exist for local or global memory.
 enum class MemoryAccess {
   Plain,
   Wave,           ///< The part of local memory that belongs to the wave.
@@ -186,11 +188,11 @@ public:
                               const TargetRegisterClass *RC = nullptr,
                               Register Preferred = Register(),
                               bool ReserveOnly = false);
-  /// Creates consecutive virtual registers. Ties 2 to 4 of them into a vector
-  /// by a hint of \p Kind.
+  /// Creates consecutive virtual registers. Groups 2 to 4 of them into a
+  /// register tuple by a hint of \p Kind.
   Register createResultRegs(const TargetRegisterClass *RC, unsigned Count,
                             KGPURI::Kind Kind = KGPURI::RegMustVec);
-  /// Whether the register is tied into a vector with its neighbours.
+  /// Whether the register belongs to a register tuple.
   bool isGrouped(Register Reg) const {
     return Reg.isVirtual() && KGPURI::isGroup(MRI, Reg);
   }

@@ -1,9 +1,12 @@
 //===- ValueRegisters.cpp - Create virtual registers for IR values --------===//
 //
 // Creates the virtual registers of an IR value, one for each component of at
-// most 32 bits. Registers that must or should be consecutive after allocation
-// are tied into a vector: they get a hint with their position in it
-// (RegisterHints.h).
+// most 32 bits: two for an i64, four for a <4 x float>.
+//
+// Many instructions read or write a register tuple, which is a sequence of
+// consecutive registers. Registers that have to form a tuple, or save
+// instructions if they do, get a hint for the register allocator with their
+// position in the tuple (RegisterHints.h).
 //
 //===----------------------------------------------------------------------===//
 
@@ -200,7 +203,7 @@ void KGPUFastISel::groupWithCombinedValues(const CallInst &Combine,
                          Regs.back() - Regs.front() + 1);
     return;
   }
-  // Only ties runs of consecutive registers that belong to no vector yet.
+  // Only groups runs of consecutive registers that belong to no tuple yet.
   auto EndsRun = [&](unsigned I) {
     return I + 1 == Regs.size() || !Regs[I] || Regs[I + 1] != Regs[I] + 1 ||
            KGPURI::getKind(MRI, Regs[I]) != KGPURI::RegNone;

@@ -1,18 +1,22 @@
 //===- VectorReplacement.cpp - Move private arrays to registers or tables -===//
 //
 // SROA can't promote a private array with variable indexes. This pass replaces
-// small arrays:
+// such an array with the first of these that is possible and profitable:
+// - a table in constant memory, if each element is stored only once, with a
+//   constant value
+// - IR vectors, which become registers, if most accesses have constant indexes
+//   (a variable index into registers takes longer than an access to private
+//   memory)
+// - a single word, if the elements are small counters (PackedCounters.h).
 //
-//   by a constant table, if each element is only set once, to a constant
-//   by vectors in registers, if most accesses have constant indexes: a variable
-//     index into registers takes longer than an access to private memory
-//   by a single word, if the elements are small counters (PackedCounters.h)
+// If the elements are vectors of which the program sets only some components,
+// the table contains only these components.
 //
-// A table of constant vectors only has the components that the program sets.
-//
-// With -disable-arraytovectorrepl, the pass only creates tables. With
-// -disable-arraytovectorrepl=false, all arrays of up to 16 elements that can't
-// become tables become vectors, also in shaders.
+// By default, the pass runs on kernels, but not on shaders. The option
+// -disable-arraytovectorrepl restricts it to tables. Setting the option to
+// false does more than its default: then the pass also runs on shaders, and
+// replaces all arrays of 2 to 16 elements that can't become tables with
+// vectors.
 //
 // Without this, a small private histogram runs 2.2 times as long.
 //

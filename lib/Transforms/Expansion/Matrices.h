@@ -7,8 +7,8 @@ namespace llvm {
 class Module;
 namespace KGPU {
 
-/// Lowers matrices to vectors, and multiply-adds to calls of the driver's
-/// routines.
+/// Replaces multiply-adds of matrices with calls of the driver's routines, and
+/// removes the annotations of matrices. Returns true if \p M changed.
 bool lowerMatrices(Module &M);
 
 } // namespace KGPU

@@ -1,9 +1,10 @@
-//===- ReleaseOrdering.cpp - Complete writes after a release fence --------===//
+//===- ReleaseOrdering.cpp - Wait for earlier writes at release fences ----===//
 //
-// Workaround for chips on which a release to all devices doesn't wait for
-// earlier writes. After each such fence, this pass inserts two loads from
-// scratch memory of the runtime, which return only when the earlier writes have
-// completed. Stores with release semantics become a fence and a store.
+// Workaround for chips on which a release fence doesn't wait for earlier writes
+// if its memory scope is all devices. After each such fence, this pass inserts
+// two loads from a buffer that the runtime reserves: they return only when the
+// earlier writes have completed. A store with release semantics and the same
+// scope is split into such a fence and a relaxed store.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,13 +1,15 @@
-//===- MatchMerging.cpp - Merge wave matches that are ANDed ---------------===//
+//===- MatchMerging.cpp - Combine two matches of lanes into one -----------===//
 //
-// A wave match returns a mask of the lanes with the same key as the current
-// lane. If a shader combines the masks for two keys, one match of both keys is
+// A wave match is an operation that returns which lanes of the wave have the
+// same key as the current lane, as a mask with one bit for each lane. If a
+// shader combines the masks for two keys by AND, a single match of both keys is
 // enough:
 //
 //   match(a) & match(b)  ->  match((a, b))
 //
-// A match compares at most four keys of the same type. Each word of the two
-// masks must have no other use.
+// A match compares at most four keys, all of the same type. The masks are
+// vectors of up to four words; the ANDs have to be the only users of these
+// words.
 //
 //===----------------------------------------------------------------------===//
 

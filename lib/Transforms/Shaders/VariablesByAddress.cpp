@@ -99,8 +99,8 @@ static void replaceInFunctions(GlobalVariable &G,
   }
 }
 
-/// Merges \p Parts to one variable, a struct, and returns their member indexes
-/// in \p Indexes.
+/// Merges \p Parts into one variable, a struct, and returns their member
+/// indexes in \p Indexes.
 static GlobalVariable &mergeVariables(Module &M,
                                       ArrayRef<GlobalVariable *> Parts,
                                       SmallVectorImpl<unsigned> &Indexes) {

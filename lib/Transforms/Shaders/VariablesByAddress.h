@@ -1,12 +1,15 @@
 //===- VariablesByAddress.h - Pass private variables by address -*- C++ -*-===//
 //
-// The private variables of a shader become local variables of its entry
-// function (see LocalGlobals.cpp). For that, all functions that use them would
-// have to be inlined, and each level of functions that call the next one
-// several times multiplies the code. If the heights, normals and shadows of a
-// landscape all call a noise function that reads a variable, that can be almost
-// a thousand copies. Such functions get the address of the variables as an
-// argument instead.
+// LocalGlobals.cpp replaces the private global variables of a shader with
+// allocas of its entry function. For that, all functions that use the variables
+// have to be inlined, which can multiply the code: if the functions for the
+// heights, normals and shadows of a landscape all call a noise function several
+// times, and that reads a variable, there can be almost a thousand copies of
+// it.
+//
+// In such cases, this merges the variables into a struct, and passes its
+// address to the functions as an additional argument. Then they needn't be
+// inlined.
 //
 //===----------------------------------------------------------------------===//
 

@@ -30,7 +30,8 @@ struct Workload {
   float getImbalance() const;
 };
 
-/// The workload that \p I causes, which is higher in loops.
+/// The workload that \p I causes. In loops, accesses of memory and textures
+/// have a higher weight.
 Workload estimateWorkload(const Instruction &I, const LoopInfo &Loops);
 
 /// The workload that the texel read \p I would cause if it moved from the

@@ -1,7 +1,9 @@
 //===- PrecomputeLoopExpressions.cpp - Tables for induction variables -----===//
 //
 // Replaces expensive expressions of an induction variable and constants, such
-// as divisions, with loads from a table of constants:
+// as divisions, with loads from a table of constants. The table has an element
+// for each integer from the lowest to the highest value of the induction
+// variable:
 //
 //   %i = phi [ 1, %entry ], [ %next, %loop ]
 //   %q = udiv 100000, %i

@@ -22,11 +22,14 @@ namespace KGPU {
 /// min(rows, first + 4); 0 if unknown.
 unsigned getMaxTripCount(const Loop &L, ScalarEvolution &SE);
 
-/// Whether the limit of \p L is a minimum or maximum of several values.
+/// Whether \p L ends at the first of several limits: its exit condition
+/// compares the induction variable with their minimum, or maximum if it counts
+/// down.
 bool hasSeveralLimits(const Loop &L, ScalarEvolution &SE);
 
-/// Whether \p L iterates over a tile that starts at the work-item's position,
-/// as from first to min(rows, first + size), and not over a window around it.
+/// Whether the distance from the start of \p L to one of its limits is the same
+/// for all work-items, as from first to min(rows, first + size): a tile. False
+/// for a window whose start is limited as well, as from max(0, x - size).
 bool iteratesOverTile(const Loop &L, ScalarEvolution &SE);
 } // namespace KGPU
 } // namespace llvm

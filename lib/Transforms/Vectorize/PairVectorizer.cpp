@@ -1,7 +1,8 @@
 //===- PairVectorizer.cpp - Vectorise pairs of instructions (SLP) ---------===//
 //
-// Merges adjacent accesses of a block into vector accesses, with identical
-// operations on their results:
+// Merges pairs of instructions in a block into vector instructions: loads or
+// stores of adjacent addresses, and the identical operations on the loaded or
+// stored values:
 //
 //   %x = load float, %a
 //   %y = load float, %a.next

@@ -1,8 +1,11 @@
 //===- KernelResources.h - Compute the occupancy of kernels -----*- C++ -*-===//
 //
-// Adds up the registers of a kernel and its callees, selects single or double
-// waves, and computes how many waves can be resident. Reports an error if a
-// work-group can't be.
+// Computes how many registers a kernel needs, which is the maximum of the
+// kernel and its callees. Then selects the wave size: double waves have twice
+// as many lanes as single waves, and need twice as many registers. The result
+// is the occupancy: how many waves can be resident on the hardware at the same
+// time. Reports an error if a kernel with barriers needs more waves for its
+// work-group than can be resident.
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,7 +21,8 @@ struct KGPUKernelResources {
   // In vec4 registers, including those of callees.
   unsigned FullRegs;
   unsigned HalfRegs;
-  /// 16 if the kernel runs in double waves, otherwise 8.
+  /// The wave size, as the driver expects it: 8 for single waves, 16 for double
+  /// waves, which have twice as many lanes.
   unsigned InstancesPerThread;
   unsigned MaxConcurrentSubgroups;
   /// Whether private memory has the per-wave layout instead of the per-lane
@@ -26,7 +30,8 @@ struct KGPUKernelResources {
   bool HasPrivateMemoryPerWave;
 };
 
-/// Needs the footprints of all functions.
+/// Has to be called after all functions have been encoded, since it needs the
+/// number of registers that each of them uses.
 KGPUKernelResources getKernelResources(const KGPUEncodeContext &Context,
                                        const Function &Kernel);
 

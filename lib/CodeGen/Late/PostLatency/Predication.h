@@ -1,7 +1,9 @@
 //===- Predication.h - Predicate small branches (if-conversion) -*- C++ -*-===//
 //
-// A wave executes both sides of a divergent branch anyway. So small sides
-// execute under a predicate, without branches:
+// A wave executes both sides of a divergent branch anyway, one after the other.
+// So this pass removes the branches around small sides. Markers select the
+// lanes that execute the following instructions: those whose predicate is false
+// (predf) or true (predt), until the end of the region (prede):
 //
 //   br p0.x, #then          predf p0.x
 //   ...                     ...
@@ -19,8 +21,9 @@ namespace llvm {
 class MachineFunction;
 
 namespace KGPU {
-/// Predicates diamonds and triangles, if the chip supports it and the compile
-/// options allow it. Branches that are known to be uniform are kept.
+/// Predicates the sides of branches if they are single small blocks (diamonds
+/// and triangles), if the chip supports that and the compile options allow it.
+/// Branches that are known to be uniform are kept.
 void predicateSmallRegions(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm

@@ -91,8 +91,8 @@ bool ConstantCopy::isUnchangedAtUses() const {
                  });
 }
 
-/// Whether no use needs the vector that the copy belongs to: all are arithmetic
-/// that can read the constant register.
+/// Whether no use needs the register tuple that the copy belongs to: all uses
+/// are arithmetic that can read the constant register.
 bool ConstantCopy::hasOnlyScalarUses() const {
   return all_of(MRI.use_nodbg_operands(Value), [](const MachineOperand &Use) {
     const MachineInstr &User = *Use.getParent();

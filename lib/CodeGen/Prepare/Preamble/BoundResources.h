@@ -44,8 +44,9 @@ class BoundResources {
 public:
   explicit BoundResources(Function &F);
 
-  /// Whether the buffer or bytes that \p Access reads may be unbound when the
-  /// shader starts. True for accesses that read no buffer.
+  /// Whether \p Access might fail at the start of the shader, since its buffer
+  /// may be unbound, or its offset out of bounds. True for accesses that read
+  /// no buffer.
   bool mayBeUnbound(const Instruction &Access) const;
   /// Whether all of \p Bytes can be read when the shader starts.
   bool areBound(const ConstantBytes &Bytes) const;

@@ -1,4 +1,4 @@
-//===- IntegerProducts.cpp - Lower 32-bit integer multiplication ----------===//
+//===- IntegerProducts.cpp - Find cheaper 32-bit multiplications ----------===//
 
 #include "CodeGen/Prepare/Selection/IntegerProducts.h"
 #include "Analysis/IntegerRanges.h"

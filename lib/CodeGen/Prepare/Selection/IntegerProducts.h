@@ -1,7 +1,8 @@
-//===- IntegerProducts.h - Lower 32-bit integer multiplication --*- C++ -*-===//
+//===- IntegerProducts.h - Find cheaper 32-bit multiplications --*- C++ -*-===//
 //
 // The GPU multiplies factors of 16 or 24 bits in one instruction, which can
-// also add a third operand. A 32-bit product takes three such instructions:
+// also add a third operand. For a 32-bit product, instruction selection emits
+// three such instructions:
 //
 //   x * y  =  x.lo * y.lo + (x.hi * y.lo << 16) + (x.lo * y.hi << 16)
 //
@@ -11,9 +12,10 @@
 //
 //   ((x >> 8) & 255) * ((y >> 8) & 255)    =>    llvm.kgpu.umul24
 //
-// Products with some constants become a shift and an addition. This has to run
-// before other rewrites replace operations with intrinsics that LLVM can't
-// analyse.
+// Products with some constants become a shift and an addition.
+//
+// This has to run before other rewrites replace operations with intrinsics
+// whose known bits LLVM can't compute.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,17 +1,18 @@
-//===- PreStepCompares.cpp - Compare before increment (critical path) -----===//
+//===- PreStepCompares.cpp - Test loop exits before the increment ---------===//
 //
-// Most loops end with "i += k; if (i < n)". In a short loop, the branch has to
-// wait for the comparison, and that for the addition. This pass compares the
-// old value of the induction variable, which is available from the start of the
-// iteration, with n - k:
+// Most loops end with "i += k; if (i < n)". The branch waits for the
+// comparison, and the comparison waits for the addition. In a short loop, no
+// other instructions fill that time. This pass compares the old value of the
+// induction variable, which is available from the start of the iteration, with
+// n - k, so that the comparison doesn't depend on the addition:
 //
 //   %next = add i32 %i, 1             %done = icmp eq i32 %i, 99
 //   %done = icmp eq i32 %next, 100    %next = add i32 %i, 1
 //   br i1 %done, ...              =>  br i1 %done, ...
 //
-// For == and !=, n can also be a variable: the subtraction is before the loop.
-// For inequalities, n has to be a constant, and neither the addition nor the
-// subtraction may overflow.
+// For == and !=, n can also be a variable: n - k is then computed before the
+// loop. For <, <=, > and >=, n has to be a constant, and neither i + k nor n -
+// k may overflow.
 //
 //===----------------------------------------------------------------------===//
 
@@ -27,7 +28,7 @@ using namespace llvm::PatternMatch;
 static constexpr unsigned MaxInstructions = 20;
 
 /// Returns the limit with which the operand of \p Step has to be compared
-/// instead of comparing its result with \p Limit, or null. For an inequality,
+/// instead of comparing its result with \p Limit, or null. For <, <=, > and >=,
 /// \p Limit has to be a constant, and neither of the two additions may
 /// overflow.
 static Value *getLimitBeforeStep(ICmpInst::Predicate Comparison,

@@ -1,4 +1,4 @@
-//===- PreStepCompares.h - Compare before increment (critical path) -------===//
+//===- PreStepCompares.h - Test loop exits before the increment -----------===//
 
 #ifndef KCLC_CODEGEN_PREPARE_SELECTION_PRESTEPCOMPARES_H
 #define KCLC_CODEGEN_PREPARE_SELECTION_PRESTEPCOMPARES_H
@@ -9,8 +9,9 @@ class LoopInfo;
 
 namespace KGPU {
 
-/// If the branch at the end of \p Block depends on an incremented value,
-/// compares that value before the increment instead.
+/// If the branch at the end of \p Block compares the result of an addition of a
+/// constant with a limit, compares the operand of the addition with an adjusted
+/// limit instead.
 bool compareBeforeStep(BasicBlock &Block, const LoopInfo &Loops);
 
 } // namespace KGPU

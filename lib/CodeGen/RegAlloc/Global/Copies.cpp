@@ -1,8 +1,10 @@
 //===- Copies.cpp - PHI elimination and copy coalescing -------------------===//
 //
-// Lowers PHIs and tied operands to copies, and coalesces these. This replaces
-// LLVM's passes for functions that reach the allocator in SSA form: it needs
-// none of their analyses and takes less time, but leaves more copies at joins.
+// Functions may reach the global allocator in SSA form. This file lowers their
+// PHIs and two-address instructions (tied operands) to copies, and then
+// coalesces the copies. LLVM's passes for these steps aren't used, as they need
+// several analyses and take more compile time. But they would leave fewer
+// copies at joins.
 //
 //===----------------------------------------------------------------------===//
 

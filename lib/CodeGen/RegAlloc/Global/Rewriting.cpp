@@ -1,8 +1,14 @@
 //===- Rewriting.cpp - Rewrite virtual registers, insert spill code -------===//
 //
-// The last step of the global register allocator: replaces virtual registers
-// with the assigned physical ones, inserts the reloads and spills, and removes
-// copies that have become redundant.
+// The last step of the global register allocator. Replaces virtual registers
+// with the assigned physical ones, and deletes copies whose source and
+// destination are the same register then.
+//
+// Also inserts the spill code: a store after each instruction that defines a
+// spilled value, and a load before each instruction that uses it. Instead of
+// the load, instructions that compute the value from constants can be cloned
+// (rematerialisation). If half registers were spilled to a free full register,
+// moves replace the stores and loads.
 //
 //===----------------------------------------------------------------------===//
 

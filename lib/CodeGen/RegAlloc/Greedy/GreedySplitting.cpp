@@ -1,9 +1,10 @@
 //===- GreedySplitting.cpp - Live range splitting -------------------------===//
 //
-// An interval that finds no register for its whole length may find one for a
-// part with many uses: a loop, or a sequence of instructions in a block. Each
-// such part becomes a separate interval. When the rest is spilled, only the
-// copies at the ends of the part access memory:
+// Splits live intervals for the greedy allocator. If no register is free for a
+// whole interval, there may be one for a part of it with many uses: a loop, or
+// a sequence of instructions in a block. This part becomes a separate interval,
+// with copies at its start and end. When the rest is spilled, only these copies
+// access memory:
 //
 //   loop:                        %2 = reload %1
 //     %3 = reload %1       =>    loop:

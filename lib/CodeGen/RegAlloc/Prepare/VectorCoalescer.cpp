@@ -1,4 +1,4 @@
-//===- VectorCoalescer.cpp - Coalesce copies into register vectors --------===//
+//===- VectorCoalescer.cpp - Coalesce copies into register tuples ---------===//
 //
 // Coalesces copies into and out of vectors: virtual registers that must get
 // consecutive physical registers, since a store, a texture read or another

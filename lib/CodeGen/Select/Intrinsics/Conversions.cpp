@@ -1,9 +1,13 @@
 //===- Conversions.cpp - Select conversions and rounding ------------------===//
 //
-// Selects the conversions of OpenCL C between integers and floating-point
-// numbers, which can saturate and have a rounding mode, and the functions that
-// round to an integer without changing the type. Most are the instruction CVT,
-// whose immediate contains both types. Casts of IR are in Casts.cpp.
+// Selects the functions convert_* of OpenCL C, which convert between integers
+// and floating-point numbers. They can have a rounding mode, and can saturate.
+// Most of them become the instruction CVT, whose immediate contains both types.
+//
+// Also selects functions that round a floating-point number to an integer
+// without changing its type: CVT can't do that, but there is an instruction for
+// each rounding mode. The casts of IR, such as fptosi, are selected in
+// Casts.cpp.
 //
 //===----------------------------------------------------------------------===//
 

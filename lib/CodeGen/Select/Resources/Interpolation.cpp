@@ -2,11 +2,13 @@
 //
 // Selects reads of the inputs of a pixel shader. An input has a value at each
 // vertex of a triangle; between the vertices, it is a linear function of the
-// barycentric coordinates (i, j), a plane. One instruction returns its value at
-// coordinates that the hardware provides. For coordinates that the shader
-// computes, another instruction loads the three coefficients of the plane, and
-// two multiply-adds evaluate it. Flat inputs aren't interpolated: they have the
-// value of the first vertex.
+// barycentric coordinates (i, j), a plane.
+//
+// At coordinates that the hardware provides, one instruction returns the value.
+// If the shader computes the coordinates or the index of the input, another
+// instruction loads the three coefficients of the plane, and two multiply-adds
+// evaluate it. Flat inputs aren't interpolated: they have the value of the
+// first vertex.
 //
 //===----------------------------------------------------------------------===//
 
