@@ -1,7 +1,7 @@
 //===- EmbeddedAssembly.cpp - Assemble inline assembly --------------------===//
 //
-// References to operands in the text have these forms, N being the operand's
-// index:
+// References to operands in the text of inline assembly have these forms, N
+// being the operand's index:
 //
 //   $N ${N}          its register
 //   $N.s5            component 5 of it: a hexadecimal digit

@@ -1,7 +1,10 @@
 //===- ModuleEncoder.h - Encode a module as a program object ----*- C++ -*-===//
 //
-// The last pass of code generation. Writes the final machine code, and the
-// metadata that a runtime needs to start it, into a buffer.
+// The last pass of code generation. Encodes the machine instructions of all
+// functions, and writes them into a program object, together with the metadata
+// that a runtime or driver needs to start the program. Before that, it computes
+// the stack size of each function, and selects a stack pointer for functions
+// that call each other.
 //
 //===----------------------------------------------------------------------===//
 

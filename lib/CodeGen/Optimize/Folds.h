@@ -84,8 +84,8 @@ bool foldImmediateOperands(MachineFunction &MF);
 /// copies it, if disable-inout-overlap requests that.
 bool separatePassedInputs(MachineFunction &MF);
 
-/// Replaces copies of vector components and uniform registers with their
-/// source.
+/// Replaces copies of uniform registers, and of members of register tuples,
+/// with their source.
 bool foldRegisterCopies(MachineFunction &MF);
 
 /// Marks instructions that only extract one half of a full register, so that

@@ -86,7 +86,7 @@ static bool matches(const MachineInstr &MI, const MachineInstr &Conversion) {
 }
 
 /// Returns the conversions that use the result of \p MI, all to the same type,
-/// or none if it has other uses. Markers that combine registers to vectors
+/// or none if it has other uses. Markers that combine registers to tuples
 /// don't matter.
 static SmallVector<MachineInstr *, 2> findConversions(const MachineInstr &MI) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();

@@ -1,4 +1,4 @@
-//===- VectorSafeCSE.cpp - CSE that keeps register vectors ----------------===//
+//===- VectorSafeCSE.cpp - CSE that keeps register tuples -----------------===//
 
 #include "CodeGen/Optimize/VectorSafeCSE.h"
 #include "CodeGen/Optimize/Conditions/PredicatePressure.h"
@@ -50,7 +50,7 @@ static bool isInvariant(const MachineInstr &MI, const MachineOperand &MO) {
 }
 
 /// Whether \p Result is a general register without an allocation hint, so that
-/// it belongs to no vector.
+/// it belongs to no tuple.
 static bool isScalarResult(const MachineRegisterInfo &MRI, Register Result) {
   return Result.isVirtual() &&
          KGPURI::getKind(MRI, Result) == KGPURI::RegNone &&
@@ -110,7 +110,7 @@ static bool isCopied(Register Reg, const MachineRegisterInfo &MRI) {
                 [](const MachineInstr &User) { return User.isCopy(); });
 }
 
-/// Whether \p MI is an immediate that is copied, mostly to a register vector,
+/// Whether \p MI is an immediate that is copied, mostly to a register tuple,
 /// or is the initial value of a loop variable that is. The coalescer can then
 /// write it there directly, which CSE would prevent.
 static bool isCopiedImmediate(const MachineInstr &MI) {

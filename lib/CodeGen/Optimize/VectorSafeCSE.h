@@ -1,4 +1,4 @@
-//===- VectorSafeCSE.h - CSE that keeps register vectors --------*- C++ -*-===//
+//===- VectorSafeCSE.h - CSE that keeps register tuples ---------*- C++ -*-===//
 //
 // Common subexpression elimination and code hoisting before register
 // allocation. Selection expands many operations to sequences that begin alike,
@@ -9,8 +9,12 @@
 // vector, whose registers have to be consecutive, and reuse results of the
 // preamble, which only one lane runs.
 //
-// If both sides of a branch compute or load the same, this moves before the
-// branch:
+// LLVM's MachineCSE isn't safe here. It would replace single members of
+// register tuples, which have to be consecutive, and reuse results of the
+// preamble in the code after it, although only one lane runs the preamble.
+//
+// If both sides of a branch compute or load the same value, the first of these
+// instructions moves before the branch, and replaces the other one:
 //
 //      BRANCH %c, %bb.2         %x = IADDri %a, 7
 //    bb.1:                      BRANCH %c, %bb.2

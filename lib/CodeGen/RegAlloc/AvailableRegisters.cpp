@@ -82,7 +82,7 @@ void ShaderLiveness::check(MachineFunction &MF) const {
       DS_Note));
 }
 
-/// Returns the length of the longest vector that an instruction needs.
+/// Returns the length of the longest tuple that an instruction needs.
 static unsigned getMaxVectorLength(const MachineRegisterInfo &MRI) {
   unsigned Longest = 0;
   for (unsigned Index = 0, E = MRI.getNumVirtRegs(); Index != E; ++Index) {
@@ -106,7 +106,7 @@ static bool isForcedRayTracing(const KGPU::CompileOptions &Opts,
 static constexpr unsigned SharedMinFullComps = 24, SharedMinHalfComps = 12;
 
 /// Whether the peak pressure of all functions so far needs at most three
-/// quarters of the budget. The rest is for gaps between vectors.
+/// quarters of the budget. The rest is for gaps between tuples.
 static bool needsFewRegisters(const MachineFunction &MF, unsigned BudgetComps) {
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   const KGPU::PressurePeak Peak = KGPU::findPressurePeak(MF);
@@ -132,7 +132,7 @@ void AvailableRegisters::setBudget(MachineFunction &MF, bool UseMinimum) {
   if (Budget)
     Limits.BudgetComps = 4 * Budget;
   if (UseMinimum) {
-    // For an instruction with its operands, or for a vector and a few
+    // For an instruction with its operands, or for a tuple and a few
     // temporaries.
     constexpr unsigned MinComps = 24, Temporaries = 8;
     const unsigned NumReserved =

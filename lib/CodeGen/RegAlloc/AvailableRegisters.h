@@ -42,8 +42,8 @@ public:
     return !isBlocked(Phys) && Limits.isWithinBudget(Phys, RC);
   }
 
-  /// Whether the vector of \p Member may start at \p Start. On some chips,
-  /// writes to an element with a variable index only reach vectors that start
+  /// Whether the tuple of \p Member may start at \p Start. On some chips,
+  /// writes to an element with a variable index only reach tuples that start
   /// in the first 128 registers.
   static bool isWithinReach(MCRegister Start, Register Member,
                             const MachineRegisterInfo &MRI);

@@ -52,7 +52,7 @@ static bool mayAccess(const MachineInstr &MI, Register Reg) {
 }
 
 void KGPU::replaceExtendedUse(MachineInstr &Marker) {
-  // Long vectors have a marker for every four registers.
+  // Long tuples have a marker for every four registers.
   const Register First = Marker.getOperand(0).getReg();
   MachineInstr *User = Marker.getPrevNode();
   while (User && !mayAccess(*User, First))

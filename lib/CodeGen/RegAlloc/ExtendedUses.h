@@ -1,15 +1,16 @@
 //===- ExtendedUses.h - Implicit uses of relative addressing ----*- C++ -*-===//
 //
-// An instruction with relative addressing names only the first register of the
-// vector that it accesses. A marker after it keeps the other registers of the
-// vector live:
+// An instruction with relative addressing may access any register of an array,
+// but only names the first one. A marker after the instruction keeps the other
+// registers of the array live:
 //
 //   $a0 = ...
 //   %7 = HIMOVra %1, $a0, ...
 //   EXTENDREGUSE4 %1, %2, %3, %4, 1
 //
-// Once the registers of the vector are spilled, split or physical, that is not
-// enough, and the markers have to become implicit operands of the instruction.
+// When the registers of the array are spilled or split, or have become physical
+// registers, that is not enough. Then the functions below replace the markers
+// with implicit operands of the instruction.
 //
 //===----------------------------------------------------------------------===//
 

@@ -43,7 +43,7 @@ static const GlobalValue *getVariable(const MachineInstr &Marker) {
 }
 
 const MachineInstr &KGPU::getVectorUser(const MachineInstr &MI) {
-  // Interpolated inputs have no variable: each instruction defines a vector.
+  // Interpolated inputs have no variable: each instruction defines a tuple.
   if (InstrInfo::isPixelInterpolatorInstr(MI))
     return MI;
   const MachineInstr *First = &MI;

@@ -37,7 +37,7 @@ namespace KGPU {
 /// same time, and all outputs are read at the same time.
 bool areSimultaneous(const MachineInstr &A, const MachineInstr &B);
 
-/// Returns the instruction for which the registers of a split vector have to be
+/// Returns the instruction for which the registers of a split tuple have to be
 /// consecutive: \p MI, or if that is a marker, the first one of the same input
 /// or output.
 const MachineInstr &getVectorUser(const MachineInstr &MI);
@@ -65,7 +65,7 @@ bool isIndexedInput(const MachineInstr &Input);
 
 /// Copies \p Fixed, which an input marker defines, to a new virtual register
 /// before \p Before, and replaces its uses. If the input is indexed, all its
-/// registers are copied to a new vector. An output that is an unchanged input
+/// registers are copied to a new tuple. An output that is an unchanged input
 /// is copied back at the end. Returns all registers whose intervals have to be
 /// recomputed.
 SmallVector<Register, 8> freeFixedRegister(Register Fixed,
@@ -89,7 +89,7 @@ SmallVector<Register, 8> extendUnusedInputs(MachineFunction &MF,
                                             LiveIntervals &Intervals);
 
 /// Moves copies of arguments and results up to the function's start or the
-/// call. Until the copy, no other value can use the register, and no vector the
+/// call. Until the copy, no other value can use the register, and no tuple the
 /// gap between two of them.
 void copyFixedRegistersFirst(MachineFunction &MF, LiveIntervals *Intervals);
 

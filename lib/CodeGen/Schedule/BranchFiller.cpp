@@ -138,7 +138,7 @@ bool KGPU::isSpeculatable(const MachineInstr &MI) {
   return readsOnlyRegisters(MI) && definesLaneRegisters(MI);
 }
 
-/// Whether \p MI is arithmetic that defines a register of a vector.
+/// Whether \p MI is arithmetic that defines a member of a register tuple.
 static bool definesVectorElement(const MachineInstr &MI) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   return KGPU::readsOnlyRegisters(MI) &&
@@ -243,7 +243,8 @@ bool KGPU::hasCall(const MachineLoop &Loop) {
 /// throughout the loop.
 static constexpr unsigned MaxLoopConstants = 4;
 
-/// Whether \p MI copies a virtual register to a vector of the same class.
+/// Whether \p MI copies a virtual register to a member of a register tuple with
+/// the same class.
 static bool isCopyIntoVector(const MachineInstr &MI) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   return MI.isCopy() && MI.getOperand(0).getReg().isVirtual() &&
@@ -254,7 +255,7 @@ static bool isCopyIntoVector(const MachineInstr &MI) {
 }
 
 /// Hoists moves of constants, stack addresses and copies of loop-invariant
-/// registers into vectors to the preheader of \p Loop.
+/// registers into tuples to the preheader of \p Loop.
 static bool hoistConstants(MachineLoop &Loop) {
   MachineBasicBlock *Entry = Loop.getLoopPreheader();
   if (!Entry || KGPU::hasCall(Loop))

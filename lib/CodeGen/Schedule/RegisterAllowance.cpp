@@ -10,7 +10,7 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Registers that the allocators need for arguments and gaps between vectors,
+/// Registers that the allocators need for arguments and gaps between tuples,
 /// in addition to the live ones.
 static constexpr unsigned MinOverhead = 2, MaxOverhead = 6;
 

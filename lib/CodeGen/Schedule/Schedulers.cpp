@@ -382,7 +382,7 @@ bool PreRAScheduler::searchOrder() {
   for (unsigned N : Order)
     After.insert(After.end(), Groups[N].begin(), Groups[N].end());
   reorder(After);
-  // Longer live ranges leave gaps that are too small for vectors.
+  // Longer live ranges leave gaps that are too small for tuples.
   constexpr unsigned Margin = 4;
   if (!exceedsAllowance(Margin))
     return true;

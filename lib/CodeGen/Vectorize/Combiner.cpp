@@ -110,7 +110,7 @@ static Lanes findLanes(const MachineInstr &Combine) {
   return Found;
 }
 
-/// The last lane in program order, before which the vector can be inserted.
+/// The last lane in program order, before which the VECTOR can be inserted.
 /// Returns null if an instruction in between uses one of the results.
 static MachineInstr *findInsertPt(const Lanes &Vector) {
   SmallPtrSet<const MachineInstr *, 8> Users;
@@ -162,7 +162,7 @@ static bool createVector(const Lanes &Vector) {
 }
 
 /// Whether almost all instructions of \p MF are arithmetic. In other functions,
-/// vectors restrict the schedulers when they hide the latency of slow units.
+/// VECTORs restrict the schedulers when they hide the latency of slow units.
 static bool isArithmeticDominated(const MachineFunction &MF) {
   unsigned All = 0, Slow = 0;
   for (const MachineBasicBlock &Block : MF)

@@ -162,7 +162,7 @@ static bool haveSameBase(MachineInstr &A, MachineInstr &B) {
 }
 
 /// Whether an instruction with relative addressing uses \p Reg, by its position
-/// in a vector.
+/// in a tuple.
 bool MemoryVectorizer::isIndexed(Register Reg) const {
   return any_of(MRI->use_nodbg_instructions(Reg), [](const MachineInstr &MI) {
     return KGPUInstrInfo::isExtendRegUseInstruction(MI);
@@ -188,7 +188,7 @@ void MemoryVectorizer::createVectorLoad(ArrayRef<Load> Lanes) {
                                             return A.Order < B.Order;
                                           })
                              ->MI;
-  // If the results are a vector already, for their user, keep its registers.
+  // If the results are a tuple already, for their user, keep its registers.
   const Register FirstResult = Lanes.front().MI->getOperand(0).getReg();
   bool IsVector = KGPURI::isMustVec(KGPURI::getKind(*MRI, FirstResult));
   for (unsigned I = 0; I < Lanes.size(); ++I)

@@ -7,8 +7,8 @@ namespace llvm {
 class FunctionPass;
 
 /// Merges loads of adjacent addresses. Needs SSA form. Adds allocation hints
-/// for the loaded vectors. It may replace single registers of other vectors,
-/// which createKGPUPostSchedFixups repairs.
+/// so that the loaded registers are consecutive. It may replace single members
+/// of other register tuples, which createKGPUPostSchedFixups repairs.
 FunctionPass *createKGPUMemoryVectorizer();
 
 /// Merges identical operations whose results should get consecutive registers.

@@ -1,7 +1,8 @@
 //===- ShaderSymbols.h - Write records of shader inputs and outputs -------===//
 //
-// By the names, slots and registers in these records, the driver connects the
-// stages of a pipeline and initialises uniforms.
+// Writes a record for each uniform, input, output, constant buffer and texture
+// of a shader, with its name, type, slot and registers. By these records, the
+// driver connects the stages of a pipeline and initialises uniforms.
 //
 //===----------------------------------------------------------------------===//
 

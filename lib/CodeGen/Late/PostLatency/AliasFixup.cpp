@@ -1,4 +1,4 @@
-//===- AliasFixup.cpp - Encode vector sources by aliases ------------------===//
+//===- AliasFixup.cpp - Encode register tuples by aliases -----------------===//
 
 #include "CodeGen/Late/PostLatency/AliasFixup.h"
 #include "Chip/TargetFeatures.h"
@@ -62,7 +62,7 @@ static const TargetRegisterClass *getClass(MCRegister Reg) {
 static bool isConst(MCRegister Reg) {
   return RegInfo::isConstRegisterClass(getClass(Reg));
 }
-/// Whether \p Reg needs an alias wherever it is in the vector, as constants and
+/// Whether \p Reg needs an alias wherever it is in the tuple, as constants and
 /// literals do.
 static bool alwaysNeedsAlias(Register Reg) {
   return isConst(Reg) || Reg == HW_AL0_0 || Reg == HW_AL1_0;

@@ -1,4 +1,4 @@
-//===- AliasFixup.h - Encode vector sources by aliases ----------*- C++ -*-===//
+//===- AliasFixup.h - Encode register tuples by aliases ---------*- C++ -*-===//
 //
 // Texture and memory instructions have vectors as operands, but encode only the
 // first register of each: the others have to be the following general

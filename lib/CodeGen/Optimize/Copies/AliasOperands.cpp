@@ -54,9 +54,9 @@ static const MachineOperand *findLiteral(const MachineOperand &MO) {
   return IsLiteral ? &Def->getOperand(1) : nullptr;
 }
 
-/// Removes the vector hints of a source, so that its registers needn't be
-/// consecutive: PostSchedFixups makes a new vector of the remaining ones.
-/// Returns false if another instruction reads the vector, too.
+/// Removes the tuple hints of a source, so that its registers needn't be
+/// consecutive: PostSchedFixups makes a new tuple of the remaining ones.
+/// Returns false if another instruction reads the tuple, too.
 static bool dissolveVector(const MachineInstr &MI, ISAOperandLoc Loc) {
   MachineRegisterInfo &MRI =
       const_cast<MachineFunction &>(*MI.getMF()).getRegInfo();

@@ -57,7 +57,7 @@ static Optional<unsigned> getExtractedHalf(const MachineInstr &MI) {
 static bool isPhi(const MachineInstr &MI) { return MI.isPHI(); }
 
 /// Whether the allocator may assign the result of \p MI to a half of its
-/// source. PHIs would tie either of them to other registers.
+/// source. PHIs would coalesce either of them with other registers.
 static bool canOverlap(const MachineInstr &MI) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   const Register Half = MI.getOperand(0).getReg(),

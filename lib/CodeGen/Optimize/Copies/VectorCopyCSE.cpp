@@ -1,9 +1,10 @@
 //===- VectorCopyCSE.cpp - CSE of copies into consecutive registers -------===//
 //
-// Samples and stores need their operands in consecutive registers, and
-// selection copies them to a new vector for each instruction. This pass reuses
-// an equal vector of the same block, if one of its registers is still live:
-// that costs no additional registers. Needs SSA form.
+// Texture samples and stores need their operands in a register tuple, which
+// consists of consecutive registers, and selection copies them to a new tuple
+// for each instruction. This pass reuses an earlier tuple of the same block
+// with the same values, if one of its registers is still live: that costs no
+// additional registers. Needs SSA form.
 //
 //     %4 = COPY %0                   %4 = COPY %0
 //     %5 = COPY %1                   %5 = COPY %1
@@ -26,7 +27,7 @@ using namespace llvm::KGPU;
 
 namespace {
 
-/// The copied vectors of a block.
+/// The copied tuples of a block.
 class BlockVectors {
 public:
   explicit BlockVectors(MachineBasicBlock &Block)
@@ -34,7 +35,7 @@ public:
   bool share();
 
 private:
-  /// The copies that define the registers of a vector, in their order.
+  /// The copies that define the registers of a tuple, in their order.
   using VectorCopies = SmallVector<MachineInstr *, 4>;
 
   VectorCopies getCopies(MachineInstr &Head) const;
@@ -64,7 +65,7 @@ static bool isInvariantCopy(const MachineInstr &MI) {
           KGPURI::getKind(MRI, From.getReg()) != KGPURI::RegAgg);
 }
 
-/// Returns the copies to the vector whose first register \p Head defines, or
+/// Returns the copies to the tuple whose first register \p Head defines, or
 /// none unless all of its registers are copied in this block.
 BlockVectors::VectorCopies BlockVectors::getCopies(MachineInstr &Head) const {
   if (!isInvariantCopy(Head))

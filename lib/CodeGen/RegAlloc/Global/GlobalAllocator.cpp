@@ -459,7 +459,7 @@ bool KGPUGlobalRegAlloc::claimBudget(RegisterGroup &G) {
 
 /// Returns \p G and the unspillable groups that interfere with it in any
 /// register. These may be assigned so that no gap between them is wide enough
-/// for a vector, and then have to be reassigned together.
+/// for a tuple, and then have to be reassigned together.
 KGPUGlobalRegAlloc::Groups
 KGPUGlobalRegAlloc::findInterferingPieces(RegisterGroup &G) const {
   Groups Pieces;
@@ -477,7 +477,7 @@ KGPUGlobalRegAlloc::findInterferingPieces(RegisterGroup &G) const {
 }
 
 /// Assigns new registers to all of \p Pieces, starting with the longest
-/// vectors.
+/// tuples.
 bool KGPUGlobalRegAlloc::reassign(const Groups &Pieces) {
   for (RegisterGroup *Piece : Pieces)
     unassign(*Piece);

@@ -1,13 +1,14 @@
 //===- VectorPool.cpp - Move short live ranges to the vector pool ---------===//
 //
-// On chips with banked registers, r32 to r47 can hold values for a few
-// instructions:
+// Some chips have banked registers, of which r32 to r47, the vector pool, can
+// only hold values for a few instructions. These have to be enclosed in
+// markers:
 //
-//   uvgs 0, 0    the following instructions may use them
+//   uvgs 0, 0    the following instructions may use r32 to r47
 //   uvgs 1, 0    end
 //
-// If a function uses a few registers too many for another wave, its short live
-// ranges move from the highest registers to these.
+// If a function uses a few registers too many for another wave, this moves
+// short live ranges from its highest registers to the vector pool.
 //
 //===----------------------------------------------------------------------===//
 
@@ -42,7 +43,8 @@ static unsigned getMaxComponents(unsigned Components) {
 }
 
 /// Whether \p I can be moved: its live range is contiguous and in one block,
-/// contains no sample, which has a high latency, and no hint ties the register.
+/// contains no sample, which has a high latency, and no hint restricts which
+/// register it gets.
 bool KGPUGlobalRegAlloc::isSimple(const Interval &I) const {
   const unsigned Kind = KGPURI::getKind(*MRI, I.Reg);
   if (Kind == KGPURI::RegAgg || Kind == KGPURI::RegConst ||

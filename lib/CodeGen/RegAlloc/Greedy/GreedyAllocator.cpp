@@ -168,12 +168,12 @@ KGPURAGreedy::RegInfo &KGPURAGreedy::info(Register Reg) {
 
 void KGPURAGreedy::enqueue(Register Reg) {
   const unsigned Index = Register::virtReg2Index(Reg);
-  // Other members of the vector may have higher indexes.
+  // Other members of the tuple may have higher indexes.
   EnqueuedRegs.resize(MRI->getNumVirtRegs());
   if (VRM->hasPhys(Reg) || EnqueuedRegs.test(Index))
     return;
   VectorIntvInfo *Vector = findOrMakeVector(Reg);
-  // A vector is queued only once, by one of its members.
+  // A tuple is queued only once, by one of its members.
   if (Vector && any_of(Vector->Members, [&](Register Member) {
         return Member && EnqueuedRegs.test(Register::virtReg2Index(Member));
       }))
@@ -193,7 +193,7 @@ unsigned KGPURAGreedy::getPriority(Register Reg,
     return Size;
   constexpr unsigned FirstRound = 1u << 31;
   if (Vector) {
-    // Vectors are hard to place, above all those that can't be split.
+    // Tuples are hard to place, above all those that can't be split.
     for (Register Member : Vector->Members)
       if (Member)
         Size = std::max(Size, LIS->getInterval(Member).getSize());
@@ -429,7 +429,7 @@ bool KGPURAGreedy::LRE_CanEraseVirtReg(Register Reg) {
 }
 
 void KGPURAGreedy::LRE_WillShrinkVirtReg(Register Reg) {
-  // Members of vectors keep their registers even if a shorter live range would
+  // Members of tuples keep their registers even if a shorter live range would
   // fit into a better one.
   if (!VRM->hasPhys(Reg) || IntvInfoMap.count(Reg))
     return;

@@ -1,13 +1,14 @@
 //===- GreedyAllocator.h - The GPU's greedy register allocator --*- C++ -*-===//
 //
-// Assigns live intervals in order of priority. An interval gets a free register
-// if there is one, else a register from which intervals with a lower spill
-// weight are evicted; otherwise it is split and spilled. That is the algorithm
-// of LLVM's greedy allocator, which this one replaces. The differences are:
-//
-// - Registers that a hint ties into a vector are assigned to consecutive
-//   registers, and evicted, together. If there are none, the vector is split
-//   into a short one for each instruction that needs it.
+// Assigns physical registers to live intervals in order of priority. An
+// interval gets a free register if there is one, else a register from which
+// intervals with a lower spill weight are evicted; otherwise it is split and
+// spilled. That is the algorithm of LLVM's greedy allocator, which this one
+// replaces. The differences are:
+// - Virtual registers that a hint groups into a register tuple are assigned to
+//   consecutive registers, and evicted, together. If there are no such
+//   registers, the tuple is copied to a short-lived one for each instruction
+//   that needs it.
 // - A register budget limits the registers in use.
 // - If it finds no solution, the global allocator finishes the function
 //   (GreedyFallback.cpp).
@@ -38,13 +39,13 @@ class MachineLoop;
 /// empty.
 struct VectorIntvInfo {
   enum Fallback {
-    Evict,    // Evict other intervals, else spill the vector.
-    Split,    // Copy the members to a separate vector for each user.
-    Drop,     // Assign the members separately: the vector is optional.
-    Dissolved // No longer a vector.
+    Evict,    // Evict other intervals, else spill the tuple.
+    Split,    // Copy the members to a separate tuple for each user.
+    Drop,     // Assign the members separately: the tuple is optional.
+    Dissolved // No longer a tuple.
   };
   SmallVector<Register, 4> Members;
-  /// The lowest component at which the vector may start, counted from the start
+  /// The lowest component at which the tuple may start, counted from the start
   /// of the register class.
   unsigned OrderStart = 0;
   /// The index of the first component has to be a multiple of this.
@@ -145,7 +146,7 @@ private:
   MCRegister tryEvict(LiveInterval &LI, SmallVectorImpl<Register> &Evicted,
                       EvictionCost Limit = EvictionCost::unlimited());
 
-  /// Whether no member of the vector of \p Reg, or \p Reg itself, can be
+  /// Whether no member of the tuple of \p Reg, or \p Reg itself, can be
   /// spilled.
   bool isUnspillable(Register Reg);
   /// Makes \p Reg, a piece of a spilled or split register, unspillable.
@@ -209,9 +210,9 @@ private:
   /// Returns the frequency of the block relative to the entry block.
   double getFrequency(const MachineBasicBlock &MBB) const;
 
-  // GreedyVectors.cpp: registers that a hint ties together.
+  // GreedyVectors.cpp: register tuples.
 
-  /// Returns null if \p Reg belongs to no vector.
+  /// Returns null if \p Reg belongs to no tuple.
   VectorIntvInfo *findVector(Register Reg) const;
   bool isOptionalMember(Register Member, Register Of) const;
   VectorIntvInfo *findOrMakeVector(Register Reg);
@@ -223,7 +224,7 @@ private:
   bool displacesFixedRegister(const VectorIntvInfo &Vector,
                               MCRegister Base) const;
   void placeVector(const VectorIntvInfo &Vector, MCRegister Base);
-  /// Evicts intervals so that the vector can be assigned. Returns its first
+  /// Evicts intervals so that the tuple can be assigned. Returns its first
   /// register, or 0 if that isn't possible.
   MCRegister evictForVector(const VectorIntvInfo &Vector,
                             SmallVectorImpl<Register> &Evicted);

@@ -1,9 +1,14 @@
-//===- GreedyEviction.cpp - Interference and eviction ---------------------===//
+//===- GreedyEviction.cpp - Evict live intervals from registers -----------===//
 //
-// Frees a physical register for a live interval: evicts the intervals that
-// interfere there, if their spill weights are lower, and returns them to the
-// queue. The members of a vector are evicted together. Of all registers, the
-// one with the lowest cost is selected: broken hints first, then spill weight.
+// Finds a physical register for a live interval when no register is free, and
+// evicts the intervals that interfere there. They return to the queue and get
+// other registers later. Only intervals with a lower spill weight can be
+// evicted. The members of a register tuple, which have to be consecutive, are
+// evicted together.
+//
+// Of all registers, the one with the lowest cost is selected: first, the fewest
+// evicted intervals that lose the register of their hint, then the lowest spill
+// weight.
 //
 //===----------------------------------------------------------------------===//
 
@@ -53,7 +58,7 @@ bool KGPURAGreedy::canEvictInterference(LiveInterval &LI, MCRegister Reg,
           (IsUrgent ? isUnspillable(Holder) : !Other->isSpillable()))
         return false;
       const VectorIntvInfo *Vector = findVector(Holder);
-      // After that many evictions, optional vectors are only evicted for
+      // After that many evictions, optional tuples are only evicted for
       // unspillable intervals.
       const bool IsProtected = Vector &&
                                Vector->State == VectorIntvInfo::Drop &&
@@ -90,7 +95,7 @@ void KGPURAGreedy::evictInterference(LiveInterval &LI, MCRegister Reg,
          Matrix->query(LI, Alias).interferingVRegs())
       Holders.push_back(Other->reg());
   for (Register Holder : Holders) {
-    // Evicted already, together with another member of its vector.
+    // Evicted already, together with another member of its tuple.
     if (!VRM->hasPhys(Holder))
       continue;
     SmallVector<Register, 4> ToEvict{Holder};

@@ -1,16 +1,18 @@
 //===- GreedyFallback.cpp - Fall back to the global allocator -------------===//
 //
-// Some functions are better finished by the global allocator. It continues with
-// the code as it is then, including spill code:
-//
-// - Pieces of spilled registers, which can't be spilled again, may be assigned
-//   so that a vector finds no gap. The global allocator reassigns them.
-// - When half registers run out, it spills them to free full registers, which
-//   are faster than memory.
-// - A wave may execute both sides of a branch, with the same uniform registers.
-//   The global allocator keeps these live on both sides.
-// - If a vector with indexed writes has to be spilled, it needs less spill
-//   code.
+// Stops the greedy allocator in the middle of a function, and makes the global
+// allocator finish it. That continues with the code as it is then, including
+// spill code. It finds a better solution, or the only one, in these cases:
+// - A register tuple finds no gap of consecutive registers, because of the
+//   pieces of spilled registers, which can't be spilled again. The global
+//   allocator reassigns these pieces.
+// - Half registers run out. The global allocator spills them to free full
+//   registers, which are faster than memory.
+// - A uniform register is reassigned on one side of a branch, although the
+//   other side still needs its value: the wave may execute both sides. The
+//   global allocator keeps uniform registers live on both sides.
+// - A tuple whose members are written by a variable index has to be spilled.
+//   The global allocator inserts less spill code for it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -73,7 +75,7 @@ void KGPURAGreedy::fallBack() {
   Queue = {};
 }
 
-/// Adds hints for the vectors that splitting and spilling have made, as
+/// Adds hints for the tuples that splitting and spilling have made, as
 /// instruction selection does for its own. Until now, only VecInfoList
 /// describes them.
 void KGPURAGreedy::addVectorHints() {

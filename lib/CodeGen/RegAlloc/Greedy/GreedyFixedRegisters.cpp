@@ -23,7 +23,7 @@ void KGPURAGreedy::freeFixedRegister(Register Fixed) {
   SmallVector<Register, 8> Pieces;
   for (Register Reg : KGPU::freeFixedRegister(Fixed, InsertPt, LIS)) {
     VRM->grow();
-    // Another register of the same vector may be assigned already.
+    // Another register of the same tuple may be assigned already.
     if (VRM->hasPhys(Reg))
       unassign(LIS->getInterval(Reg));
     if (LIS->hasInterval(Reg))
@@ -48,7 +48,7 @@ void KGPURAGreedy::prepareFixedRegisters() {
   SmallVector<Register, 8> Changed;
   if (Registers.isScarce()) {
     KGPU::copyFixedRegistersFirst(*MF, LIS);
-    // Vectors that have to be reloaded between input markers may find no gap,
+    // Tuples that have to be reloaded between input markers may find no gap,
     // so indexed inputs stay.
     Changed = KGPU::freeFixedRegisters(*MF, LIS, [](const MachineInstr &Input) {
       return KGPU::usesGeneralRegisters(Input) && !KGPU::isIndexedInput(Input);

@@ -95,7 +95,7 @@ void RegisterMatrix::computeCurrent(const LiveInterval &LI) {
 bool RegisterMatrix::hasFixedInterference(const LiveInterval &LI,
                                           MCRegister Reg,
                                           const PhysRegInfo &P) {
-  // An undefined member of a vector.
+  // An undefined member of a tuple.
   if (LI.empty())
     return false;
   setCurrent(LI);

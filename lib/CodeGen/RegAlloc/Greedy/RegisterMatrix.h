@@ -1,8 +1,10 @@
 //===- RegisterMatrix.h - Live ranges of each physical register -*- C++ -*-===//
 //
-// LLVM's LiveRegMatrix initialises the data of all register units for each
-// function. With thousands of constant registers, that took longer than the
-// allocation. This class does so when a register is first queried.
+// Records which live intervals are assigned to each physical register, and
+// finds out whether another interval interferes with them. Replaces LLVM's
+// LiveRegMatrix, which initialises the data of all registers for each function:
+// with thousands of constant registers, that took longer than the allocation.
+// This class does so when a register is first queried.
 //
 //===----------------------------------------------------------------------===//
 

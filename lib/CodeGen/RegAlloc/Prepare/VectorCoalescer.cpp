@@ -196,7 +196,7 @@ unsigned VectorCoalescer::getVectorLength(Register Reg) const {
   return isMember(Reg) ? KGPURI::getVectorHint(*MRI, Reg).getLength() : 1;
 }
 
-/// Merges the shorter one of the vectors of \p A and \p B into the other one,
+/// Merges the shorter one of the tuples of \p A and \p B into the other one,
 /// if all its registers fit and can be coalesced.
 void VectorCoalescer::coalesceVectors(Register A, Register B) {
   KGPURI::VectorHint Inner = KGPURI::getVectorHint(*MRI, A),

@@ -1,8 +1,9 @@
 //===- VirtualLiveness.cpp - LiveVariables for virtual registers only -----===//
 //
-// PHI elimination and the two-address pass need the last uses of virtual
-// registers. LLVM's analysis also handles physical ones, and visits the GPU's
-// thousands of registers for each block.
+// Finds the last uses of virtual registers (kill flags), which PHI elimination
+// and the two-address pass need. Replaces LLVM's LiveVariables, which also
+// handles physical registers, and visits the GPU's thousands of them for each
+// block.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,9 @@
 //===- PseudoInstructions.h - Lower pseudo instructions ---------*- C++ -*-===//
 //
 // Replaces pseudo instructions with real ones after register allocation: moves
-// of vectors, extracted halves of registers, dumps of registers, and jumps back
-// from a yield. Markers that only the allocator needed are removed.
+// of several consecutive registers, extracted halves of registers, dumps of
+// registers, and jumps back from a yield. Markers that only the allocator
+// needed are removed.
 //
 //===----------------------------------------------------------------------===//
 

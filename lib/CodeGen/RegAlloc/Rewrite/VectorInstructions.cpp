@@ -1,4 +1,4 @@
-//===- VectorInstructions.cpp - Lower vector instructions -----------------===//
+//===- VectorInstructions.cpp - Expand component-wise instructions --------===//
 
 #include "CodeGen/RegAlloc/Rewrite/VectorInstructions.h"
 #include "CodeGen/RegAlloc/Rewrite/PseudoInstructions.h"

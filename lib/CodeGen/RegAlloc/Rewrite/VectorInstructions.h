@@ -1,4 +1,4 @@
-//===- VectorInstructions.h - Lower vector instructions ---------*- C++ -*-===//
+//===- VectorInstructions.h - Expand component-wise instructions ----------===//
 //
 // Expands VECTORr, which applies the same operation to up to four elements at
 // once, to one instruction for each element. These are ordered so that none
