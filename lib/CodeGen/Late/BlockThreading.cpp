@@ -1,15 +1,18 @@
 //===- BlockThreading.cpp - Remove needless jumps (branch folding) --------===//
 //
 // Some blocks are empty after register allocation, since their copies were
-// coalesced. This pass removes jumps to the next block, and inverts a
-// conditional branch (17) around a block that only jumps:
+// coalesced. This pass removes jumps to the next block. If a conditional branch
+// only skips a jump, it inverts the condition (here by the modifier 17), and
+// branches to the target of the jump:
 //
 //   BRANCH $p0_0, %bb.3, 1         BRANCH $p0_0, %bb.5, 17
 // bb.2:                       =>
 //   JUMP %bb.5
 // bb.3:                          bb.3:
 //
-// Of a branch with a jump after it, the more frequent target gets the branch.
+// If a block ends with a branch and a jump, and the jump leads to the header of
+// a loop, their targets are swapped: the more frequent path then executes only
+// one of them.
 //
 // Without this, real programs run 0.2 % longer, and single kernels 4 %.
 //

@@ -1,11 +1,13 @@
 //===- IterationVerifier.cpp - Verify that iterations end at the latch ----===//
 //
-// After divergence, the lanes at the lowest address run first. If the lanes of
-// a loop communicate, lanes that continue therefore have to wait at the end of
-// the iteration, in the latch (see LoopGates.h). This pass ends the request if
-// an earlier block branches to the header. Then locks hang, and ballots count
-// the wrong lanes:
+// After divergence, the lanes at the lowest address run first. So if the lanes
+// of a loop communicate, lanes that start another iteration have to wait at the
+// end of the current one, in the latch, which is the last block of the loop
+// (see LoopGates.h). This pass verifies that no earlier block branches to the
+// header, and reports an error otherwise: locks would hang, and ballots would
+// count the wrong lanes.
 //
+//   correct:                               wrong:
 //   start:  ...                            start:  ...
 //           branch %found                          branch %start, if not found
 //           jump %next                     found:  release the lock
@@ -13,8 +15,8 @@
 //           jump %exit
 //   next:   jump %start
 //
-// The latches are marked in IR (Mark::ReconvergingLatch), which the machine
-// code of each block still names.
+// The latches are marked in IR (Mark::ReconvergingLatch), and the machine code
+// of each block still names its IR block.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,9 @@
 //===- PassedInputs.cpp - Separate outputs from the inputs they copy ------===//
 //
 // A shader may copy an input to an output. The coalescer would assign both to
-// the same registers, which disable-inout-overlap forbids. So the copies become
-// moves with an early-clobber result, which interferes with the input.
+// the same registers, which some drivers forbid by the option
+// disable-inout-overlap. So this pass replaces the copies with moves whose
+// result is early-clobber, and so interferes with the input.
 //
 //===----------------------------------------------------------------------===//
 

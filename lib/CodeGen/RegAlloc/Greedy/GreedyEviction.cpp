@@ -2,13 +2,13 @@
 //
 // Finds a physical register for a live interval when no register is free, and
 // evicts the intervals that interfere there. They return to the queue and get
-// other registers later. Only intervals with a lower spill weight can be
-// evicted. The members of a register tuple, which have to be consecutive, are
-// evicted together.
+// other registers later. The members of a register tuple, which have to be
+// consecutive, are evicted together. A single interval can mostly only be
+// evicted if its spill weight is lower.
 //
-// Of all registers, the one with the lowest cost is selected: first, the fewest
-// evicted intervals that lose the register of their hint, then the lowest spill
-// weight.
+// Of all registers, the one with the lowest cost is selected. The cost is the
+// number of evicted tuple members, and of evicted intervals that are in the
+// register of their hint; if it is equal, the highest spill weight decides.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,9 @@
 //===- InterferenceBits.h - Bit per slot for interference checks ----------===//
 //
-// Allocators check each live range for interference in a dozen registers. With
-// one bit for each slot of the function, that takes a few operations. The bits
-// are valid until instructions are inserted or erased.
+// Represents live ranges by one bit for each slot of the function. Allocators
+// check each live range for interference in a dozen registers, which takes only
+// a few operations with such bits. The bits are valid until instructions are
+// inserted or erased.
 //
 //===----------------------------------------------------------------------===//
 
