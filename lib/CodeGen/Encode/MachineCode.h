@@ -1,8 +1,9 @@
 //===- MachineCode.h - Instruction words and their references ---*- C++ -*-===//
 //
-// Branches and calls refer to blocks and functions whose address isn't known
-// yet. Their offsets are written after all instructions have been encoded, so
-// that they match the actual code.
+// Collects the encoded instruction words of a module. Branches and calls may
+// refer to blocks and functions whose address isn't known yet. Their offsets
+// are written after all instructions have been encoded, so that they match the
+// actual code.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,7 +1,9 @@
 //===- RegisterFootprint.h - Count the registers of a program ---*- C++ -*-===//
 //
-// The driver allocates registers by these numbers. A register that isn't
-// counted would be shared with another wave.
+// Computes the footprint of a function or program: how many registers of each
+// file it needs, up to the highest one in its instructions. The driver
+// allocates as many for each wave. A register that isn't counted would be
+// shared with another wave.
 //
 //===----------------------------------------------------------------------===//
 
