@@ -3,8 +3,8 @@
 // Workaround for chips on which a release fence doesn't wait for earlier writes
 // if its memory scope is all devices. After each such fence, this pass inserts
 // two loads from a buffer that the runtime reserves: they return only when the
-// earlier writes have completed. A store with release semantics and the same
-// scope is split into such a fence and a relaxed store.
+// earlier writes have completed. Before a store with release semantics and the
+// same scope, it inserts such a fence with its loads.
 //
 //===----------------------------------------------------------------------===//
 

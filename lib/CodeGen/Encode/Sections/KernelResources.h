@@ -1,11 +1,11 @@
 //===- KernelResources.h - Compute the occupancy of kernels -----*- C++ -*-===//
 //
 // Computes how many registers a kernel needs, which is the maximum of the
-// kernel and its callees. Then selects the wave size: double waves have twice
-// as many lanes as single waves, and need twice as many registers. The result
-// is the occupancy: how many waves can be resident on the hardware at the same
-// time. Reports an error if a kernel with barriers needs more waves for its
-// work-group than can be resident.
+// kernel and its callees. By that and the instruction mix, selects the wave
+// size: double waves have twice as many lanes as single waves, and need twice
+// as many registers. The result is the occupancy: how many waves can be
+// resident on the hardware at the same time. Reports an error if a kernel with
+// barriers needs more waves for its work-group than can be resident.
 //
 //===----------------------------------------------------------------------===//
 

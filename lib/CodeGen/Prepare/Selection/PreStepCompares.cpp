@@ -11,8 +11,8 @@
 //   br i1 %done, ...              =>  br i1 %done, ...
 //
 // For == and !=, n can also be a variable: n - k is then computed before the
-// loop. For <, <=, > and >=, n has to be a constant, and neither i + k nor n -
-// k may overflow.
+// loop. For <, <=, > and >=, n has to be a constant, and neither the addition
+// nor the subtraction may overflow.
 //
 //===----------------------------------------------------------------------===//
 
