@@ -119,7 +119,9 @@ static std::string runLaunches(const KernelCase &K,
     for (unsigned N : Step.Arguments) {
       const unsigned First = find(Step.Arguments, N) - Step.Arguments.begin();
       Last.Arguments.push_back(Arguments[N]);
-      Last.Arguments.back().SharedWith = First;
+      Last.Arguments.back().SharedWith = None;
+      if (First != Last.Arguments.size() - 1)
+        Last.Arguments.back().SharedWith = First;
     }
     std::string Problem = launch(Program, Last, How);
     if (!Problem.empty())
