@@ -73,6 +73,13 @@ Value *KGPU::emitSample(ImageCallLowering &L, const SampleOperands &Operands) {
                  Operands.Coordinates, Operands.Operand});
 }
 
+/// Whether \p Image is a promoted pointer to 32-bit elements.
+static bool isPointerToWords(const Value &Image) {
+  const Type *Element =
+      Image.stripPointerCasts()->getType()->getPointerElementType();
+  return Element->isFloatTy() || Element->isIntegerTy(32);
+}
+
 static Value *sample(ImageCallLowering &L, const ImageDescriptor &Image) {
   Constant *Resources =
       L.getTextureSlots(L.Call.getArgOperand(opencl_image_load::Image),
@@ -89,11 +96,9 @@ static Value *sample(ImageCallLowering &L, const ImageDescriptor &Image) {
   SampleDetails Details = getSampleDetails(L, Image, IsFloat);
   uint64_t Word = TextureAttributes::encode(Image, L.IsBindless);
   TextureAttributes::FromImage.set(Word, 1);
-  // Only promoted pointers have texels of a single 32-bit component. As a raw
-  // buffer, BufferReadVectorizer can merge adjacent reads.
-  const Type *Texel = L.Call.getType();
-  if (Image.Kind == Image1dBuffer && Texel->getPrimitiveSizeInBits() == 32 &&
-      Texel->getScalarSizeInBits() == 32 &&
+  // As a raw buffer, BufferReadVectorizer can merge adjacent reads.
+  if (Image.Kind == Image1dBuffer &&
+      isPointerToWords(*L.Call.getArgOperand(opencl_image_load::Image)) &&
       getTargetFeatureFlag(KF_COALESCE_READONLY_LOADS))
     TextureAttributes::Buffer.set(Word, RawBuffer);
   if (Image.Kind == ImageAccelerator) {

@@ -122,11 +122,12 @@ std::string Launcher::findKernel() {
       }
   };
   Find(L.Kernel);
-  // Texture reads may not return values that the kernel has written. If two
-  // arguments are the same buffer, this version of the kernel reads memory
-  // instead.
-  if (llvm::any_of(L.Arguments,
-                   [](const HostArgument &A) { return bool(A.SharedWith); }))
+  // This version of a kernel reads memory instead of textures. Texture reads
+  // may not return values that the kernel has written through another argument,
+  // nor elements before the pointer.
+  if (llvm::any_of(L.Arguments, [](const HostArgument &A) {
+        return A.SharedWith || A.Start;
+      }))
     Find(L.Kernel + "$fallback");
   if (!Kernel)
     return "the program has no kernel " + L.Kernel;
@@ -257,6 +258,8 @@ void Launcher::placeTexels(unsigned Number) {
   Texels.Size[0] = (A.Bytes.size() - A.Start) /
                    (Texels.channels() * Texels.bytesPerChannel());
   Texels.Data = A.Bytes.data() + A.Start;
+  // One sample can read several adjacent words.
+  Texels.IsBuffer = Texels.channels() == 1 && Texels.bytesPerChannel() == 4;
 }
 
 void Launcher::placePipe(unsigned Number, const std::string &Name) {
