@@ -193,10 +193,12 @@ bool KGPU::isUniformInQuad(const Value &V) {
     const auto *I = dyn_cast<Instruction>(&Source);
     if (!I || isa<PHINode>(I))
       return Verdict::Refused;
-    // Its result differs if the lane index does.
+    // All lanes read the value of the same one if the lane index is uniform.
     const auto *Call = dyn_cast<CallInst>(I);
     if (Call && isIndexedShuffle(*Call))
-      return Verdict::Open;
+      return isUniformInQuad(*Call->getArgOperand(subgroup_ishuffle::Index))
+                 ? Verdict::Accepted
+                 : Verdict::Refused;
     switch (getSharing(*I)) {
     case Sharing::Wave:
     case Sharing::Quad:

@@ -74,23 +74,6 @@ define i32 @shuffle(i32 %x, i16 %n, i32 %y, i32 %lane) {
   ret i32 %t
 }
 
-; The lanes where all three keys are the same need one search.
-; MATCH-LABEL: @main(
-; MATCH:     [[ALL:%.*]] = call <4 x i32> @llvm.kgpu.subgroup.wavematch.int.v3i32(
-; MATCH:     extractelement <4 x i32> [[ALL]], i64 0
-; MATCH-NOT: call
-define i32 @match(i32 %x, i32 %y, i32 %z) {
-  %a = call <4 x i32> @llvm.kgpu.subgroup.wavematch.int.i32(i32 %x)
-  %b = call <4 x i32> @llvm.kgpu.subgroup.wavematch.int.i32(i32 %y)
-  %c = call <4 x i32> @llvm.kgpu.subgroup.wavematch.int.i32(i32 %z)
-  %a0 = extractelement <4 x i32> %a, i32 0
-  %b0 = extractelement <4 x i32> %b, i32 0
-  %c0 = extractelement <4 x i32> %c, i32 0
-  %ab = and i32 %a0, %b0
-  %abc = and i32 %ab, %c0
-  ret i32 %abc
-}
-
 ; Gradients that are uniform in a quad need no separate ones for its pixels. The
 ; result of a shuffle is only uniform if its lane index is.
 ; SAMPLE-LABEL: @main(
@@ -107,6 +90,23 @@ define <4 x float> @sample(i32 %x, i32 %lane) {
   %t = call <4 x float> @llvm.kgpu.fsample.v4f32.v8f32.i32(i32 32, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 4, <8 x float> %separate, i32 0)
   %r = fadd <4 x float> %s, %t
   ret <4 x float> %r
+}
+
+; The lanes where all three keys are the same need one search.
+; MATCH-LABEL: @main(
+; MATCH:     [[ALL:%.*]] = call <4 x i32> @llvm.kgpu.subgroup.wavematch.int.v3i32(
+; MATCH:     extractelement <4 x i32> [[ALL]], i64 0
+; MATCH-NOT: call
+define i32 @match(i32 %x, i32 %y, i32 %z) {
+  %a = call <4 x i32> @llvm.kgpu.subgroup.wavematch.int.i32(i32 %x)
+  %b = call <4 x i32> @llvm.kgpu.subgroup.wavematch.int.i32(i32 %y)
+  %c = call <4 x i32> @llvm.kgpu.subgroup.wavematch.int.i32(i32 %z)
+  %a0 = extractelement <4 x i32> %a, i32 0
+  %b0 = extractelement <4 x i32> %b, i32 0
+  %c0 = extractelement <4 x i32> %c, i32 0
+  %ab = and i32 %a0, %b0
+  %abc = and i32 %ab, %c0
+  ret i32 %abc
 }
 
 declare float @llvm.kgpu.max.f32(float, float)
