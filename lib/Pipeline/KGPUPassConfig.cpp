@@ -307,8 +307,8 @@ void KGPUPassConfig::addPostRegAlloc() {
 
 void KGPUPassConfig::addPreEmitPass() {
   const KGPU::CompileOptions &Opts = KTM.CompileOpts;
-  // Replaces the placeholders for temporary registers and the stack pointer
-  // with physical registers, on which waits depend.
+  // Replaces the placeholders for temporary registers with physical registers,
+  // on which waits depend.
   addPass(createKGPUPreEmitPass());
   // Runs after KGPUPreEmit, which can leave blocks empty by removing the
   // allocator's markers.

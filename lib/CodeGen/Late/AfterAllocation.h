@@ -12,8 +12,9 @@ class FunctionPass;
 
 /// Renames registers so that sources don't conflict in a register bank.
 FunctionPass *createKGPURegRenamerPass();
-/// Removes the markers for register allocation, and replaces the placeholders
-/// for temporary registers and the stack pointer with physical registers.
+/// Removes the markers for register allocation, replaces the placeholders for
+/// temporary registers with physical ones, and requests a register for the
+/// stack pointer.
 FunctionPass *createKGPUPreEmitPass();
 /// Replaces pixel shaders that only copy inputs, or that return a constant
 /// colour, with registers that the hardware initialises.

@@ -2,9 +2,10 @@
 //
 // Some values have to be in a certain physical register at the start or end of
 // a function. Arguments and results are copied from and to the registers of the
-// calling convention. Inputs and outputs of shaders are virtual registers with
-// a hint (RegConst) that the allocators have to follow, and marker instructions
-// define the inputs and use the outputs.
+// calling convention. Inputs and outputs of shaders are virtual registers that
+// the allocators have to assign to a certain physical register (RegConst in
+// RegisterHints.h), and marker instructions define the inputs and use the
+// outputs.
 //
 // The scheduler moves these copies and markers like other instructions. The
 // functions here move them back, or insert copies to other registers, so that
@@ -37,9 +38,9 @@ namespace KGPU {
 /// same time, and all outputs are read at the same time.
 bool areSimultaneous(const MachineInstr &A, const MachineInstr &B);
 
-/// Returns the instruction for which the registers of a split tuple have to be
-/// consecutive: \p MI, or if that is a marker, the first one of the same input
-/// or output.
+/// Returns the instruction that represents the register tuple of \p MI: the
+/// first marker if \p MI is one of several for the same input or output,
+/// otherwise \p MI itself.
 const MachineInstr &getVectorUser(const MachineInstr &MI);
 
 /// Whether \p Reg has to be in one physical register for its whole live range:

@@ -28,7 +28,7 @@ constexpr char SplitProgram[] = "split.cl.program";
 constexpr char Binning[] = "kgpu_binning";
 /// The hardware must not tile the work-items of a compute shader.
 constexpr char LinearWorkItems[] = "kgpu.disable.tiled.wi.rasterization";
-/// Each four consecutive lanes of a compute shader have to form a quad, unless
+/// Every four consecutive lanes of a compute shader have to form a quad, unless
 /// the value is 0.
 constexpr char WorkItemSquares[] = "kgpu.needs.tiling";
 /// The number of work-groups that the driver merges into one, in each

@@ -25,7 +25,8 @@ class Value;
 
 namespace KGPU {
 
-/// A variable part of an offset: (Variable >> Zeros) * Factor bytes.
+/// A variable part of an offset: (Variable >> Zeros) * Factor bytes. The shift
+/// only removes zeros.
 struct VariableOffset {
   WeakTrackingVH Variable; ///< May be loaded from an array that gets replaced.
   int64_t Factor;
@@ -53,7 +54,7 @@ Value *findBase(Value *Pointer, ArrayAccess &A, const DataLayout &Layout);
 /// bytes.
 Value *createIndex(IRBuilder<> &B, const ArrayAccess &A, int64_t ElementSize);
 
-/// A memset of a whole variable, or a store of 0 that replaces one.
+/// A memset of a whole variable, or the store of 0 that a short memset becomes.
 struct ArrayFill {
   Instruction *Access;
   Value *Byte;

@@ -1,8 +1,8 @@
 //===- QuadOrder.cpp - Arrange the lanes of shaders in quads --------------===//
 //
-// Shaders can require that each four consecutive lanes form a quad, a square of
-// work-items, to compute derivatives. The hardware assigns work-items to lanes
-// row by row. This pass exchanges work-items of two adjacent rows:
+// Shaders can require that every four consecutive lanes form a quad, a square
+// of work-items, to compute derivatives. The hardware assigns work-items to
+// lanes row by row. This pass exchanges work-items of two adjacent rows:
 //
 //   lanes:   0 1 2 3   ->   0 1 4 5
 //            4 5 6 7        2 3 6 7

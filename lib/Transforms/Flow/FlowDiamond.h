@@ -26,7 +26,7 @@ class LoopInfo;
 namespace KGPU {
 
 /// The default limit for the cost of speculation, in issue slots. A branch
-/// costs some ten slots, besides waits for loads.
+/// costs about ten slots, and more if it delays the loads below it.
 constexpr unsigned MaxSpeculationCost = 32;
 
 /// Issue slots that it takes to speculate \p Block; above any limit if that

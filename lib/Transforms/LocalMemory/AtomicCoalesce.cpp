@@ -1,7 +1,7 @@
 //===- AtomicCoalesce.cpp - Combine atomics of four lanes -----------------===//
 //
 // Reduces the number of atomic operations on local memory. If all lanes modify
-// the same word and don't use the old value, each four adjacent lanes first
+// the same word and don't use the old value, every four adjacent lanes first
 // combine their operands by shuffles. Then one of them executes the atomic
 // operation for all, unless that would change nothing:
 //
@@ -16,7 +16,7 @@
 //
 // All four lanes have to be active. So this only changes code that all lanes
 // execute together, in programs whose work-group size is a known multiple of
-// eight.
+// eight, and so of four.
 //
 //===----------------------------------------------------------------------===//
 
@@ -115,7 +115,7 @@ static AtomicRMWInst::BinOp getOperation(const Instruction &I) {
   }
 }
 
-/// Whether each four adjacent lanes of \p F are always active together.
+/// Whether every four adjacent lanes of \p F are always active together.
 static bool hasCompleteGroupsOfFour(const Function &F) {
   const NamedMDNode *Sizes =
       F.getParent()->getNamedMetadata("kgpu.workgroup.size");

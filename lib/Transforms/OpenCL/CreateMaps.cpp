@@ -1,9 +1,11 @@
 //===- CreateMaps.cpp - Replace insertelement chains with calls -----------===//
 //
 // Replaces the insertelement instructions that define all elements of a vector
-// with one call of llvm.kgpu.icreate.map4 or a similar intrinsic, if an option
-// enables it. Off by default, since LLVM's passes can only optimise
-// insertelement.
+// with one call of llvm.kgpu.icreate.map4 or a similar intrinsic, which returns
+// a vector of its arguments.
+//
+// Off by default: LLVM's passes optimise insertelement, but not these calls.
+// Scalarize.cpp later creates them for all vectors that remain.
 //
 //===----------------------------------------------------------------------===//
 

@@ -10,8 +10,12 @@
 //   x + 5 == 12                  ->  x == 7, even if x + 5 has other uses
 //   <3, 5, 7, ...>[i]            ->  2 * i + 3, for large constant vectors
 //   (long)&p[i] - (long)&p[j]    ->  (i - j) * sizeof(*p)
-//   p[(long)i + j]               ->  p[(long)(i + j)], in buffers of up to 4 GB
-//   (long)high << 32 | low       ->  a bitcast, for addresses from the driver
+//   p[(long)i + j]               ->  p[(long)(i + j)], unless *p is a byte
+//   (long)high << 32 | low       ->  as_long((int2)(low, high))
+//
+// In the fourth case, 32 bits are enough for the index, since buffers have at
+// most 4 GB. The last one is for addresses that the driver passes to a shader
+// in two words.
 //
 // Without this, programs that count bits run up to 3 times as long; others
 // hardly change.

@@ -6,7 +6,7 @@
 //
 // Also removes dead induction variables.
 //
-// Without this, most real kernels run as fast, and a few run 10 to 20 % longer.
+// Without this, a few real kernels run 10 to 20 % longer; most don't change.
 //
 //===----------------------------------------------------------------------===//
 

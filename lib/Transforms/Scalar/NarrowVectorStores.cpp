@@ -5,8 +5,9 @@
 // four. If another work-item stores to the fourth element in between, its value
 // would be lost:
 //
+//   %w = shufflevector %v, undef, <0, 1, 2, undef>
 //   %old = load <4 x float>, %p                  =>  store <3 x float> %v, %p
-//   %new = shufflevector %old, %v, <4, 5, 6, 3>
+//   %new = shufflevector %old, %w, <4, 5, 6, 3>
 //   store <4 x float> %new, %p
 //
 // In functions with such stores, also loads single elements instead of vectors

@@ -22,7 +22,7 @@ class ScalarEvolution;
 namespace KGPU {
 /// The unroll factor that hides the latency of \p L, at most \p MaxCopies.
 /// Returns 0 if that isn't profitable, or if the loop will be fully unrolled,
-/// since all its iterations have at most \p Threshold instructions.
+/// since its iterations have at most \p Threshold instructions in total.
 unsigned getLatencyUnrollFactor(const Loop &L, ScalarEvolution &SE,
                                 unsigned Threshold, unsigned MaxCopies);
 

@@ -1,10 +1,9 @@
 //===- ResourceEncoder.cpp - Encode buffer, image and constant accesses ---===//
 //
-// Encodes accesses to buffers, images and constant buffers. They find the
-// resource by a descriptor: the number of a slot, as an immediate or in a
-// register, or an entry of a descriptor table in memory (bindless). The mode
-// field of the instruction specifies which of these it is, and from which base
-// address the table starts.
+// Encodes accesses to buffers, images and constant buffers. The descriptor of
+// the resource is in a slot, whose number is an immediate or in a register, or
+// in a table in memory (bindless). The mode field of the instruction specifies
+// which of these it is, and the base field selects the table.
 //
 // Also encodes the other instructions with this format: pipes, copies from
 // memory to constant registers, ray intersection and tree traversal, and loads

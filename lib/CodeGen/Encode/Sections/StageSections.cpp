@@ -2,8 +2,12 @@
 //
 // Writes the sections of the program object that describe a shader's stage to
 // the driver. The driver's own front end has put most of their contents into
-// constants of the module, which are copied here. Only facts that depend on the
+// constants of the module, which are copied here. Facts that depend on the
 // machine code are added, such as resource accesses and registers.
+//
+// The section for compute shaders isn't copied, but computed here. It contains
+// the size of the work-groups, their local memory, and the registers of the IDs
+// and sizes that the shader queries.
 //
 //===----------------------------------------------------------------------===//
 

@@ -14,8 +14,8 @@ namespace KGPU {
 bool foldIndexedOperands(MachineFunction &MF);
 
 /// Returns the opcode of \p User whose source \p Src is indexed by the
-/// address register, or 0 if there is none. The element is in registers if
-/// \p Form is 'a', and in local memory if it is 'l'.
+/// address register, or 0 if there is none. \p Form is 'a' for an array in
+/// registers. LocalOperands.cpp passes 'l', for an array in local memory.
 unsigned getIndexedOpcode(const MachineInstr &User, unsigned Src, char Form);
 
 } // namespace KGPU

@@ -10,9 +10,9 @@
 // the hardware checks offsets against the size in the descriptor. If it is
 // accessed by a plain address, only the bytes from the first to the last one
 // that the shader reads on every path are known to exist. If the address is
-// known to be the start of the buffer, so are all bytes before them, and the
-// rest of the last 16 bytes. Reads of other bytes may depend on a bounds check
-// in the shader.
+// known to be the start of the buffer, this range is extended to that start,
+// and its end is rounded up to a multiple of 16 bytes, as the size of every
+// buffer is. Reads of other bytes may depend on a bounds check in the shader.
 //
 //===----------------------------------------------------------------------===//
 

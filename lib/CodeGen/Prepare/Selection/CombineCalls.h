@@ -3,9 +3,9 @@
 // A call of llvm.kgpu.fcombine or llvm.kgpu.icombine is a hint that its
 // arguments should get consecutive registers. It has no other effect, but
 // counts as a use of its arguments. The functions below make these hints free:
-// they replace arguments that have no other users, and remove constants, which
-// have no register, and induction variables, which would need a copy in each
-// iteration.
+// they replace arguments that have no other users with undef, and remove
+// constants, which have no register, and induction variables, which would need
+// a copy in each iteration.
 //
 //===----------------------------------------------------------------------===//
 

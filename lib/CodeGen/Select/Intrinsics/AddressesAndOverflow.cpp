@@ -1,4 +1,4 @@
-//===- AddressesAndOverflow.cpp - Select address, carry, bswap calls ------===//
+//===- AddressesAndOverflow.cpp - Select address and overflow intrinsics --===//
 //
 // Selects intrinsics that take a short sequence of instructions: the sum of an
 // address and an offset, additions and subtractions that also return a carry or

@@ -4,10 +4,10 @@
 // and floating-point numbers. They can have a rounding mode, and can saturate.
 // Most of them become the instruction CVT, whose immediate contains both types.
 //
-// Also selects functions that round a floating-point number to an integer
-// without changing its type: CVT can't do that, but there is an instruction for
-// each rounding mode. The casts of IR, such as fptosi, are selected in
-// Casts.cpp.
+// Also selects rint and round, which return a floating-point number: CVT can't
+// do that, but there is an instruction for each rounding mode. Those for floor,
+// ceil and trunc are selected in Alu.cpp, and the casts of IR, such as fptosi,
+// in Casts.cpp.
 //
 //===----------------------------------------------------------------------===//
 
