@@ -4,16 +4,18 @@
 // execute. An arm is the block between the branch and the join of both paths.
 // Which arms are cheap depends on the program:
 //
-// - If the user sets a limit for their cost, by options, by the scheduler hint
-//   of a kernel or by flags of the module: arms within that limit.
+// - If the user sets a limit for their cost, by options, by the attribute
+//   kstr_scheduler_hint of a kernel or by flags of the module: arms within that
+//   limit.
 // - In kernels without a limit: arms that mostly wait, such as chains of
 //   floating-point arithmetic, arms that are almost empty, and loads if several
 //   will be pending at once (SpeculativeLoads.h). Instructions that both arms
 //   have in common are hoisted, and common stores sunk.
-// - In shaders without a limit: arms that discard pixels. The pixels are
-//   discarded at the join instead, and several such calls become one.
+// - In shaders without a limit: arms with calls that discard pixels. These are
+//   merged into one call at the join.
 //
-// Uniform branches are kept, unless their arms are short.
+// Uniform branches are kept. Only shaders, and kernels with a limit, also
+// convert those with short arms.
 //
 //     br %c, label %end, label %arm             %a = add %x, 3
 //   arm:                                    =>  %b = xor %a, %x
