@@ -1,9 +1,9 @@
 //===- Shapes.h - Patterns of the accesses to one buffer --------*- C++ -*-===//
 //
-// Classifies the accesses of a block to one buffer by the offsets between them,
-// and by the loops in which their coordinates change. For example, accesses at
-// constant distances of up to two elements are a row, and accesses at larger
-// distances a column.
+// Classifies the accesses of a block to one buffer, for profiling tools and
+// reports: by the offsets between them, and by the loops in which their indexes
+// change (Coordinates.h). For example, accesses at constant distances of up to
+// two elements are a row, and accesses at larger distances a column.
 //
 //===----------------------------------------------------------------------===//
 

@@ -4,7 +4,7 @@
 // being the operand's index:
 //
 //   $N ${N}          its register
-//   $N.s5            component 5 of it: a hexadecimal digit
+//   $N.s5            component 5 of it; the index is a hexadecimal digit
 //   $N.s!<12>        component 12 of it, for indexes above 15, too
 //   $N.xyw           several components, written as one vector register
 //   $N.lo .hi        the lower or upper half of a full register

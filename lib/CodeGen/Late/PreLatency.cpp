@@ -3,9 +3,11 @@
 // Marks the instructions at which diverged lanes reconverge: the targets of
 // forward branches, and the instructions after backward branches.
 //
-// Also marks the last use of each value of the address register, which unlocks
-// it, and legalises branches: a block can't begin with a branch to itself, and
-// a jump after a conditional branch moves to a new block.
+// A write to the address register locks it. Also marks the last use of each
+// value of that register, which unlocks it.
+//
+// Also legalises branches: a block can't begin with a branch to itself, and a
+// jump after a conditional branch moves to a new block.
 //
 //===----------------------------------------------------------------------===//
 

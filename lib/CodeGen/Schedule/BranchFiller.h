@@ -15,8 +15,8 @@ FunctionPass *createBranchFillerPass();
 
 namespace KGPU {
 /// Whether \p MI is arithmetic whose result only depends on its operands, which
-/// are immediates, constant registers or virtual registers that no WRITE_REG
-/// overwrites.
+/// are immediates, constant registers or virtual registers with a single value.
+/// Even in SSA form, WRITE_REG can change a register (RedefinedRegisters.h).
 bool readsOnlyRegisters(const MachineInstr &MI);
 /// Whether \p MI only defines per-lane registers that don't have to be
 /// consecutive to others.

@@ -1,8 +1,8 @@
 //===- ConditionHoisting.cpp - Hoist branch conditions to dominators ------===//
 //
-// Hoists the instructions that compute the condition of a branch to the
-// immediate dominator of its block, so that the branch doesn't have to wait for
-// them. In joins and loop latches, their operands are often available there:
+// Hoists the instructions that compute the branch condition of a join or a loop
+// latch to the immediate dominator, where their operands are often available.
+// The branch then doesn't have to wait for them:
 //
 // bb.0:                              bb.0:
 //   BRANCH %a, %bb.2                   %b = UCMP32ri %n, 4

@@ -3,10 +3,10 @@
 // Schedules a region top-down, several times with different penalties for waits
 // at a sync flag, and returns the best order by the cost model of WaveClock.
 //
-// While a wave waits for a slow unit, other waves can issue instructions. But
-// in idle cycles between arithmetic, no wave can. After such a wait, all
-// results of the unit are available, so when to wait affects the idle cycles of
-// later instructions.
+// While a wave waits at a sync flag, other waves can issue instructions. But
+// the idle cycles between dependent arithmetic are NOPs, which occupy the issue
+// slots of all waves. After a sync, all results of the slow unit are available,
+// so the position of the sync affects the idle cycles of later instructions.
 //
 //===----------------------------------------------------------------------===//
 

@@ -2,10 +2,10 @@
 //
 // A private array with variable indexes remains in memory. But if the program
 // only uses it for small counters, all of them may fit into one 32-bit word,
-// which can be in a register. The only stores may be increments and constants,
-// and trip counts and the known bits of the increments have to show that no
-// counter outgrows its part of the word. An increment is then a shift and an
-// addition, and a load is a shift and a mask:
+// which can be in a register. All stores to the array have to be increments or
+// store constants, and trip counts and the known bits of the increments have to
+// show that no counter outgrows its part of the word. An increment is then a
+// shift and an addition, and a load is a shift and a mask:
 //
 //   %n = load i32, %counts + %i              %one = shl i32 1, 8 * %i
 //   store i32 (%n + 1), %counts + %i   =>    %new = add i32 %all, %one
@@ -36,10 +36,10 @@ public:
 
   /// Whether all counters fit into one word. Has to be called before create().
   bool canPack();
-  /// Replaces the results of loads from \p Array, and adds stores to the word
-  /// that contains its counters. Returns the alloca of that word, which the
-  /// caller has to promote to a register (mem2reg). The caller also has to
-  /// erase the accesses to the array.
+  /// Creates the word, and inserts loads and stores of it for all accesses to
+  /// \p Array. Returns the alloca of the word, which the caller has to promote
+  /// to a register (mem2reg). The caller also has to erase the accesses to the
+  /// array.
   AllocaInst *create(AllocaInst &Array);
 
 private:

@@ -6,8 +6,8 @@
 // one compares it afterwards.
 //
 // Only modules of other front ends contain that barrier. Ours emits
-// llvm.kstr.barrier, which the unroller may duplicate, since it keeps the
-// work-items together.
+// llvm.kstr.barrier, which may be duplicated by unrolling: all work-items still
+// execute the same copy.
 //
 //===----------------------------------------------------------------------===//
 

@@ -3,9 +3,9 @@
 // LocalGlobals.cpp replaces the private global variables of a shader with
 // allocas of its entry function. For that, all functions that use the variables
 // have to be inlined, which can multiply the code: if the functions for the
-// heights, normals and shadows of a landscape all call a noise function several
-// times, and that reads a variable, there can be almost a thousand copies of
-// it.
+// heights, normals and shadows of a landscape each have several calls of a
+// noise function that reads a variable, there can be almost a thousand copies
+// of the noise function.
 //
 // In such cases, this merges the variables into a struct, and passes its
 // address to the functions as an additional argument. Then they needn't be

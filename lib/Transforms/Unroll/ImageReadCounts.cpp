@@ -5,7 +5,7 @@
 // a count for each of these loops:
 //
 //   kgpu.tex.sam.in.loop
-//     Reads in loops of unknown trip count, once other loops are unrolled.
+//     Reads in loops of unknown trip count, after unrolling all other loops.
 //   kgpu.tex.sam.in.loop.unroll.if.possible
 //     All other reads, as often as they execute: full unrolling copies them.
 //   kgpu.tex.sam.in.loop.if.not.unroll

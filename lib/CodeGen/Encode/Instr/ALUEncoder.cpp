@@ -1,12 +1,12 @@
 //===- ALUEncoder.cpp - Encode moves and arithmetic -----------------------===//
 //
-// Encodes the instruction classes of the ALU: arithmetic with two and three
-// sources, moves and conversions, and the special functions (EFU), such as
-// sqrt. Each class has a separate layout for its sources: registers, constant
-// registers, relative addressing or immediates.
+// Encodes arithmetic with two and three sources, special functions (EFU) such
+// as sqrt, and moves and conversions. Each of these instruction classes has a
+// separate layout for its sources: registers, constant registers, relative
+// addressing or immediates.
 //
-// Also counts the issue slots of the ALU, which the metadata of the program
-// contains.
+// Also counts the issue slots of the ALU and the EFU, for the metadata of the
+// program.
 //
 //===----------------------------------------------------------------------===//
 

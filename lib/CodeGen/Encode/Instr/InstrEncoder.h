@@ -140,7 +140,8 @@ private:
   bool InEntryBlock = true;
   /// Whether an instruction has signalled the last read of interpolated inputs.
   bool HasBaryEI = false;
-  /// Registers that alias instructions redefine. These aren't counted.
+  /// Registers that an ALIAS instruction redefines (SyncEncoder.cpp). These
+  /// aren't counted.
   SmallSet<unsigned, 8> AliasedRegs;
 };
 

@@ -2,7 +2,7 @@
 //
 // Floating-point additions, products and multiply-adds have variants that
 // double or halve their result. These replace a following multiplication by 2
-// or 0.5, of either sign:
+// or 0.5. For -2 and -0.5, source modifiers also negate the operands:
 //
 //     %2 = FADDrr %0, %1
 //     %3 = FMULri %2, 2.0   =>   %3 = FADDMUL2rr %0, %1
@@ -23,7 +23,7 @@ using namespace llvm::KGPU;
 
 namespace {
 
-/// A multiplication by 2 or 0.5, of either sign.
+/// A multiplication by 2, 0.5, -2 or -0.5.
 struct Scale {
   OpcodeMap Map;
   bool Negates;

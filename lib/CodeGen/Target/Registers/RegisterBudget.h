@@ -18,7 +18,8 @@
 namespace llvm {
 namespace KGPU {
 
-/// The maximum size of a return value, in 32-bit words.
+/// The maximum size of a return value, in 32-bit words. It is returned in
+/// registers; functions with a larger one are inlined.
 constexpr unsigned MaxReturnWords = 32;
 
 /// Returns how many waves of \p Kernel may be resident, or 0 if there is no
@@ -33,14 +34,14 @@ void setRegBudget(const MachineFunction &MF, unsigned &Budget);
 /// size limits its registers: all waves of a work-group have to be resident.
 bool isLimitedByWorkGroup(const MachineFunction &MF);
 
-/// The waves of a large work-group of a compute shader can reuse each other's
+/// The waves of a large work-group of a compute shader can time-share
 /// registers. Returns how many vec4 registers each work-item can have without
 /// that, or 0 for all other functions.
 unsigned getMaxQuadsWithoutReuse(const MachineFunction &MF);
 
-/// Whether waves reuse registers because \p MF, or a function that was compiled
-/// before it, needs more than getMaxQuadsWithoutReuse(). Has to be called after
-/// register allocation.
+/// Whether waves time-share registers because \p MF, or a function that was
+/// compiled before it, needs more than getMaxQuadsWithoutReuse(). Has to be
+/// called after register allocation.
 bool needsRegisterReuse(const MachineFunction &MF);
 
 /// Returns the wave size of DirectX shaders that don't specify one.
