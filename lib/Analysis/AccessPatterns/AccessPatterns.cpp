@@ -26,8 +26,8 @@ static cl::opt<bool>
 
 namespace {
 
-/// The metadata for a pattern. Each block adds one for each buffer that it
-/// accesses.
+/// The metadata for a pattern. Each basic block adds one for each buffer that
+/// it accesses.
 struct ShapeCount {
   const char *Key;
   AccessShape Shape;

@@ -33,7 +33,7 @@ enum class AccessShape {
 /// The name of \p Shape in reports.
 StringRef getName(AccessShape Shape);
 
-/// The accesses of one block to one buffer, in program order.
+/// The accesses of one basic block to one buffer, in program order.
 using AccessGroup = ArrayRef<const Access *>;
 
 MapVector<const BasicBlock *, SmallVector<const Access *, 8>>

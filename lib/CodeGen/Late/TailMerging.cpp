@@ -3,9 +3,10 @@
 // If several blocks have the same successor and end with the same instructions,
 // the last block in the layout keeps these, and the other blocks jump to them.
 // That reduces the size of the code, but seldom its run time. It replaces
-// LLVM's BranchFolder, with whose options it can be limited.
+// LLVM's BranchFolder, and obeys the options of that pass.
 //
-// Lanes reconverge in the order of the layout. So this pass skips functions
+// Lanes reconverge in the order of the layout, so that merging changes which
+// lanes execute an instruction together. Therefore, this pass skips functions
 // with instructions that depend on the active lanes, such as ballots.
 //
 // Without this, real programs run 0.1 % longer, and one conversion of colours

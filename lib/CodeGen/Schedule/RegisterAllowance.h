@@ -49,16 +49,16 @@ private:
 };
 
 /// Whether the pressure between \p First and \p Last stays within \p Allowance.
-/// \p LiveIns is the pressure before \p First. Both must not be debug
-/// instructions.
+/// Neither may be a debug instruction. \p LiveIns is the pressure before
+/// \p First.
 bool fits(MachineBasicBlock::const_iterator First,
           MachineBasicBlock::const_iterator Last,
           const LiveIntervals &Intervals, RegisterPressure LiveIns,
           RegisterPressure Allowance);
 
-/// The highest pressure that \p MF may have without lower occupancy than with
-/// the \p Current one. Occupancy above KGPU::EnoughWaves doesn't matter. \p
-/// HalvesWaves permits half of that occupancy, for regions that are mostly
+/// The highest pressure at which \p MF has the same occupancy as with the
+/// \p Current one. Occupancy above KGPU::EnoughWaves doesn't matter.
+/// \p HalvesWaves permits half of that occupancy, for regions that are mostly
 /// idle: with fewer waves, each can use more registers for a better order.
 RegisterPressure getAllowance(const MachineFunction &MF,
                               RegisterPressure Current,

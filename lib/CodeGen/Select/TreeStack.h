@@ -15,9 +15,9 @@ constexpr unsigned TreeStackSize = 12;
 constexpr unsigned AssemblyTreeStackSize = 16;
 
 /// Reserves the stack registers of the tree-traversal unit in all of \p MF, and
-/// returns the first one. In shaders the stack begins at r2, so that they need
-/// fewer registers. In kernels that is the stack of inline assembly, and the
-/// intrinsics use another one at r20.
+/// returns the first one. In shaders, the stack begins at r2, so that they need
+/// fewer registers. Kernels can have two stacks: that of inline assembly begins
+/// at r2, and that of the intrinsics at r20.
 MCPhysReg reserveTreeStack(MachineFunction &MF, bool ForAssembly = false);
 
 /// Removes moves to stack registers that already hold the same value, and moves

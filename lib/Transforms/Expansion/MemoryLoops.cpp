@@ -1,8 +1,8 @@
 //===- MemoryLoops.cpp - Expand long memcpy and memset to loops -----------===//
 //
 // Expands memcpy, memmove and memset to a loop if their length is unknown or
-// above 512 bytes. Instruction selection expands the other calls to a sequence
-// of accesses, which would cost too much code size and compile time here.
+// above 512 bytes. Instruction selection expands shorter ones to a sequence of
+// accesses, which would cost too much code size and compile time for long ones.
 //
 // If the source and destination of such a memmove may overlap, the direction of
 // the loop depends on the addresses.

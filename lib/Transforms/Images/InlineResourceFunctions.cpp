@@ -1,14 +1,15 @@
 //===- InlineResourceFunctions.cpp - Inline functions that use images -----===//
 //
-// Marks functions with parameters that can't be passed at run time for
-// inlining:
+// Marks functions for inlining if they have parameters that can't be passed at
+// run time:
 //
 // - Images, samplers and pipes. The hardware finds them by the position of the
 //   kernel's argument.
 // - Pointers to a constant table of a shader, which may be in registers and has
 //   no address.
-// - Private and generic pointers, if blocks (closures) capture an image or
-//   sampler: they may point to the captured variables.
+// - Private and generic pointers, if the program has blocks (closures) that
+//   capture an image or sampler: such a pointer may point to the captured
+//   variable.
 //
 //===----------------------------------------------------------------------===//
 

@@ -49,8 +49,8 @@ public:
   Optional<unsigned> getSamplerSlot(const Value *Operand) const;
   /// The slot of a sampler that the kernel passes to a block which it enqueues
   /// on the device. The runtime needs the slot that the sampler has in the
-  /// kernel that the host has launched: if \p Kernel is itself such a block,
-  /// that is one of its arguments. Returns null after an error.
+  /// kernel that the host has launched. If \p Kernel is itself such a block, it
+  /// receives that slot as an argument. Returns null after an error.
   Value *getSamplerNumber(const Value *Operand) const;
   /// None if the buffer has no slot.
   Optional<unsigned> getConstantBufferSlot(const Value *Operand) const;

@@ -5,10 +5,11 @@
 // merges those of the same address space into one structure, so that they share
 // its address.
 //
-// With 64-bit pointers, it also inserts padding before an array if a variable
-// is initialised with an address in front of it, such as &array[-1] for indexes
-// that begin with 1. The runtime relocates such addresses with unsigned offsets
-// from the start of an object, so that they have to be inside of it.
+// With 64-bit pointers, it also inserts padding before an array if the program
+// initialises a pointer with an address before the array, such as &array[-1]
+// for indexes that begin with 1. The runtime relocates such addresses with
+// unsigned offsets from the start of an object, so that they have to be inside
+// of it.
 //
 //===----------------------------------------------------------------------===//
 

@@ -3,8 +3,10 @@
 // Promotes some private variables to registers before InstCombine runs, and
 // leaves the others to a later pass:
 //
-// - Variables with at most one store are promoted here. Otherwise, InstCombine
-//   would visit each of their accesses again and again.
+// - Variables with at most one store are promoted here, except for some
+//   operands of PHIs (isLoadedForPhi). Otherwise, InstCombine would visit each
+//   of their accesses again and again, and could only fold their values within
+//   a block.
 // - Variables with several stores become PHIs in loops and after branches. They
 //   are promoted after InstCombine, which can fold casts into loads and stores,
 //   but hardly into PHIs.

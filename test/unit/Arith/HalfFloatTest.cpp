@@ -30,8 +30,8 @@ TEST(HalfFloat, EveryHalfWidensExactlyAndComesBack) {
   }
 }
 
-// Between each two adjacent halves, tests values just above the lower one, just
-// below, at and just above the midpoint, and just below the upper one.
+// Between every two adjacent halves, tests values just above the lower one,
+// just below, at and just above the midpoint, and just below the upper one.
 TEST(HalfFloat, RoundsBetweenEveryTwoNeighbours) {
   for (uint16_t Low = 1; Low < 0x7C00; ++Low) {
     const double A = valueOf(Low), B = Low == 0x7BFF ? 65536 : valueOf(Low + 1);

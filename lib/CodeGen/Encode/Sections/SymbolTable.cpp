@@ -1,8 +1,7 @@
 //===- SymbolTable.cpp - Write sections with constants and variables ------===//
 //
-// Writes the sections of the program object that describe globals with a
-// constant register, so that the runtime can initialise them before a kernel
-// starts:
+// Writes the sections of the program object from which the runtime initialises
+// constant registers before a kernel starts. They contain:
 // - constants whose value is in the register: the register and the value,
 // - constants in memory, whose address is in the register: the register and the
 //   data,

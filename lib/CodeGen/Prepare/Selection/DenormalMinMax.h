@@ -3,12 +3,13 @@
 // The GPU's minimum and maximum compare denormals as zeros, and return the
 // first of two equal operands unchanged, which may be the wrong one of two
 // denormals. Calls with the attribute ExactChoice, which built-in functions
-// have, must return the right one or zero. Where the bits of their result are
-// visible, an addition flushes denormals to zero, or the operand that is never
-// denormal becomes the first:
+// have, must return the right one or zero. If only the first operand may be
+// denormal, the operands are swapped. If both may be, an addition flushes the
+// result to zero, but only before uses that depend on its bits, such as stores:
+// arithmetic treats denormals as zeros.
 //
-//   store %min(%a, %b)    =>    store fadd(%min(%a, %b), -0.0)
 //   store %max(%a, %a*b)  =>    store %max(%a*b, %a)
+//   store %min(%a, %b)    =>    store fadd(%min(%a, %b), -0.0)
 //
 //===----------------------------------------------------------------------===//
 

@@ -3,7 +3,7 @@
 // Replaces operations with cheaper ones, and patterns with single instructions
 // of the GPU:
 // - divisions by constants become multiplications
-// - products of 16-bit values use narrow multiplications
+// - products of 16-bit values use 16-bit multiplications
 // - floating-point divisions become products with a reciprocal
 // - selects become minimum, maximum or absolute value
 // - an `or` of disjoint bits becomes an addition

@@ -2,16 +2,16 @@
 //
 // Assigns physical registers to live intervals in order of priority. An
 // interval gets a free register if there is one, else a register from which
-// intervals with a lower spill weight are evicted; otherwise it is split and
-// spilled. That is the algorithm of LLVM's greedy allocator, which this one
-// replaces. The differences are:
+// intervals with a lower spill weight are evicted. Otherwise, it is split, and
+// the parts that get no register are spilled. That is the algorithm of LLVM's
+// greedy allocator, which this one replaces. The differences are:
 // - Virtual registers that a hint groups into a register tuple are assigned to
 //   consecutive registers, and evicted, together. If there are no such
 //   registers, the tuple is copied to a short-lived one for each instruction
 //   that needs it.
 // - A register budget limits the registers in use.
-// - If it finds no solution, the global allocator finishes the function
-//   (GreedyFallback.cpp).
+// - If it finds no solution, a second allocator, GlobalAllocator, finishes the
+//   function (GreedyFallback.cpp).
 //
 // The spiller, the rewriter and LiveIntervalUnion are those of LLVM.
 //
@@ -97,8 +97,8 @@ private:
 
   // GreedyAllocator.cpp: the queue and single registers.
 
-  /// Calculates the spill weights and hints of all registers that copies use.
-  /// Without \p Copied, calculates them for all other registers.
+  /// Calculates the spill weights and hints of the registers that copies use,
+  /// or, if \p Copied is false, of those that no copy uses.
   void calculateWeights(bool Copied);
   void calculateWeight(LiveInterval &LI);
   /// Calculates the remaining spill weights. Has to be called before the first

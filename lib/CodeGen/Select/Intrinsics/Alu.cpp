@@ -2,7 +2,7 @@
 //
 // Selects the arithmetic intrinsics that are a single instruction, or nearly
 // so: special functions such as the reciprocal and the sine, absolute value,
-// minimum and maximum, saturating and halving additions, narrow
+// minimum and maximum, saturating and halving additions, 16-bit
 // multiplications, comparisons and selects. A clamp to [0, 1] is folded into
 // the instruction that defines its operand, if that can saturate.
 //

@@ -1,4 +1,4 @@
-//===- PackedOperations.cpp - Select operations on packed halves ----------===//
+//===- PackedOperations.cpp - Select operations on packed 16-bit values ---===//
 //
 // Selects two operations of the texture unit whose operands are 16-bit values,
 // two in each full register: the intersection of a ray with boxes, which only

@@ -5,9 +5,9 @@
 // registers the result occupies, the fewer are preserved.
 //
 // A large function needs many registers, and would have to save most of them.
-// So internal functions with calls or more than 50 instructions preserve as few
-// registers as if their result occupied 16: getNumReturnElements() returns at
-// least 16 for them.
+// So internal functions with more than 50 instructions, where a call counts as
+// 50, only preserve the registers that a function with a result of 16 registers
+// preserves: getNumReturnElements() returns at least 16 for them.
 //
 // With the option enable-ipra, functions preserve no register, and callers use
 // the register masks of the callees that have been compiled before them.

@@ -66,8 +66,8 @@ struct MOVCVTInstrInfo {
   static bool isVRegMoveInstr(const MachineInstr &MI);
 
   // Moves of several registers.
-  /// Returns the opcode of the moves of single registers that \p MI combines.
-  /// For any other instruction, returns its opcode.
+  /// If \p MI moves several registers, returns the opcode that moves one of
+  /// them. Otherwise returns the opcode of \p MI.
   static unsigned getScalarOpcode(const MachineInstr &MI);
   static void getDstRegs(SmallVectorImpl<unsigned> &Regs,
                          const MachineInstr &MI);
