@@ -1,6 +1,6 @@
-"""Lets the latency handler put waits into random functions, then walks random ways through them and
-proves that no register is used before its wait. What has to lie between two accesses stands here once
-more, from the hardware's point of view.
+"""Runs the latency handler on random functions, then follows random paths through them and verifies that
+no register is accessed before its wait. The cycles and flags that two accesses require are defined here a
+second time, from the hardware's point of view.
 
     latency-walks.py NUMBER-OF-FUNCTIONS
 """
@@ -12,10 +12,11 @@ import tempfile
 
 JOIN, SY, SS = 1 << 21, 1 << 12, 1 << 13
 FULL, HALF = [f"$r0_{i}" for i in range(4)], [f"$hr0_{i}" for i in range(2)]
-UNIFORM, HALF_UNIFORM = ["$ur0_0"], ["$hur0_0", "$hur0_1"]  # the halves lie in the full one
+UNIFORM, HALF_UNIFORM = ["$ur0_0"], ["$hur0_0", "$hur0_1"]  # the halves share its storage
 NULLS = ", $hw_null0_0" * 3
 
-# Unit and text of an instruction: f h u v stand for registers, F for a row of two, A for what a mad adds.
+# Unit and text of an instruction: f h u v are registers,
+# F two consecutive ones, A the addend of a mad.
 INSTRUCTIONS = [
     ("alu", "f = IADDrr f, f, 1"), ("alu", "f = ISHLri f, 2, 1"), ("alu", "h = HIADDrr h, h, 1"),
     ("alu", "f = IADDrr u, f, 1"), ("alu", "h = HIADDrr v, h, 1"), ("alu", "f = FMAD32rrr f, f, A, 1"),
@@ -34,7 +35,7 @@ def random_instruction(rng):
     text = re.sub(r"(?<![\w$])[fFAhuv]\b", lambda m: rng.choice(pools[m[0]]), rng.choice(INSTRUCTIONS)[1])
     if not text.endswith(", 147457"):
         return text
-    # The verifier wants to see the second registers of a repetition, too.
+    # The verifier requires the other registers of a repetition as implicit operands.
     written, read = [f"$r0_{int(first) + 1}" for first in re.findall(r"\$r0_(\d)", text)[:2]]
     return f"{text}, implicit-def {written}, implicit {read}"
 
@@ -135,7 +136,8 @@ def walk(name, blocks, rng):
                         missing = flags & waits or clock + offset < cycle + need
                         assert not missing, f"{name}: '{line}' uses {register} too early after {key}"
             for register, writes, addend, offset in registers:
-                # Flags have to come later than this access. The scalar unit takes a cycle of its own.
+                # The flags have to be set after this access.
+                # The scalar unit needs a separate cycle.
                 pending[unit, writes, register] = clock + offset - (unit == "scalar"), SS | SY
             clock += cycles
             target = re.search(r"%bb\.(\d+)", line)

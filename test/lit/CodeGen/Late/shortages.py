@@ -24,13 +24,14 @@ def check(*arguments):
     assert result.returncode == 1 and "run out of registers" in result.stdout, result.stdout[-2000:]
 
 
-# One half register stands for all temporaries of that width.
+# All 16-bit temporary values share one half register.
 halves = [f"{r} = HIMOVri 1, 1" for r in rows("hr")]
 use = ["$hw_treg16_0 = HIMOVri 5000, 1", "$hr0_0 = HIADDrr $hr0_0, $hw_treg16_0, 1"]
 assert compile_function("kgpu-pre-emit", halves[:-1] + use).returncode == 0
 check("kgpu-pre-emit", halves + use)
 
-# A store far down the stack needs one for its address, when it stores the usual temporary.
+# A store to a distant stack slot needs another register
+# for its address if it stores the temporary one.
 STACK = "stack: [ { id: 0, size: 4, alignment: 4 }, { id: 1, size: 8192, alignment: 4 } ]"
 full = rows("r")
 store = [f"FSTOREp %stack.0, 0, $hw_treg32_0, {NULLS}, 1, 1"]

@@ -1,6 +1,6 @@
 // RUN: kclc --link --print=report -O3 %s | FileCheck %s
 
-// All components of a row are read with one index.
+// All components of a row are loaded with one value of the address register.
 constant float4 rows[8] = {{1, 2, 3, 4}, {5, 6, 7, 8}, {2, 3, 4, 5},
                            {3, 4, 5, 6}, {4, 5, 6, 7}, {6, 7, 8, 9},
                            {7, 8, 9, 1}, {8, 9, 1, 2}};

@@ -1,5 +1,5 @@
-// Samples of kernels read literals by alias where an option asks for it, but not in loops,
-// where each iteration would need the alias again.
+// In kernels, texture samples read literals through alias instructions if an option requests it,
+// but not in loops, which would repeat the alias in every iteration.
 // RUN: kclc --chip d220v1 --link --print report --link-options ' -llvm -enable-kernel-aliases' %s | FileCheck %s
 
 // CHECK: alias.tex

@@ -2,7 +2,7 @@
 // RUN: kclc --link --chip=k610v1 --print=report %s | FileCheck --check-prefix=OLD %s
 // RUN: kclc --link --chip=k810v1 --print=report -cl-unsafe-math-optimizations %s | FileCheck --check-prefix=UNSIGNED %s
 
-// Nothing inverts the comparison.
+// The comparison isn't inverted.
 // CHECK: cmps.f.le [[C:r.*]], r
 // CHECK-NOT: xor
 // CHECK: sel.b32
@@ -20,7 +20,7 @@ kernel void masked(global int *a) {
   a[i] = x < y ? x : 0;
 }
 
-// Opposite summands that make 0.0 do not make -0.0.
+// With opposite addends the result is -0.0, but the sum of the negated addends is 0.0.
 // CHECK: add.f.div2
 // CHECK: mad.f32 r
 // CHECK: mul.f {{.*}}(neg)(2.0)

@@ -1,7 +1,7 @@
 // RUN: kclc --link --chip=k810v1 --print=report %s | FileCheck %s
 
-// The preamble has several products of the argument, which neighbours in the
-// constant file take together.
+// The preamble stores several products of the argument
+// to adjacent constant registers with one instruction.
 // CHECK: shps
 // CHECK: stc c[{{[0-9]+}}], r{{.*}}, 3;
 // CHECK-NOT: stc

@@ -1,7 +1,7 @@
 // RUN: kclc --link --chip=0x44021400 --print=report %s | FileCheck %s --implicit-check-not=getbit
 
-// Rows and columns have a test each, and 16 branches read them in pairs. Where
-// each took a predicate register from there on, those would become bits.
+// Rows and columns have one test each, and 16 branches use them in pairs. If each test occupied a
+// predicate register from there on, some would be saved as bits.
 kernel void window(int rows, int cols, global const float4 *a, global float4 *b,
                    float4 outside) {
   const int x = get_global_id(0) - 1, y = get_global_id(1) - 1;

@@ -1,4 +1,4 @@
-// A variable whose loads must be broadcast, and have no element in common.
+// Loads of the variable have to be broadcast: an error if they never have an element in common.
 // RUN: not kclc --chip=d220v1 -cl-std=CL2.0 --link --print=log %s 2>&1 | FileCheck %s
 // RUN: kclc --chip=d220v1 -cl-std=CL2.0 -DSHARED=2 --link --print=nothing %s
 // RUN: kclc --chip=d220v1 -cl-std=CL2.0 -DSHARED=n --link --print=nothing %s

@@ -1,7 +1,7 @@
 // RUN: kclc --link --chip=k810v1 -cl-std=CL2.0 --print=report %s | FileCheck %s
 // RUN: kclc --link --chip=k810v1 -cl-std=CL2.0 --print=report '--link-options=-llvm -enable-dche=11' %s | FileCheck %s --check-prefix=OFF
 
-// A read of a writable image gives as many components as somebody uses.
+// A read of a writable image returns only the components that are used.
 // CHECK: ldib.u32.2d.typed.unpacked.2.
 // CHECK: ldib.u32.2d.typed.unpacked.1.
 // OFF-COUNT-2: ldib.u32.2d.typed.unpacked.4.

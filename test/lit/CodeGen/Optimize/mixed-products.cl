@@ -19,7 +19,7 @@ kernel void sum(global float *out, global half *h, float y) {
   out[i] = y + h[i];
 }
 
-// The comparison needs the float all the same.
+// The comparison uses the converted value, too, so the conversion isn't folded.
 // CHECK: cov.f16f32
 // CHECK-NOT: mad.m32
 // CHECK: mad.f32 {{.*}}(1.0)
@@ -30,7 +30,7 @@ kernel void other_reader(global float *out, global half *h) {
   out[i + 7] = x > out[i + 2];
 }
 
-// A sum converts its result, which a change of sign can't.
+// An addition can convert its result, ABSNEG can't.
 // CHECK-NOT: absneg
 // CHECK: add.f r{{.*}}, (abs)hr{{.*}}, (neg)h(0.0);
 kernel void sign(global float *out, global half *h) {
@@ -38,7 +38,7 @@ kernel void sign(global float *out, global half *h) {
   out[i] = fabs(h[i]);
 }
 
-// Older chips can do this much.
+// On older chips, both factors have to be halves.
 // CHECK: mad.m32.f16f16f32
 // OLDER: mad32.f16 r{{.*}}, hr{{.*}}, hr{{.*}}, r{{.*}};
 kernel void halves(global float *out, global half *h) {

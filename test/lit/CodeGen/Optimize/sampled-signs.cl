@@ -1,6 +1,6 @@
 // RUN: kclc --link --chip=k810v1 --print=report %s | FileCheck %s
 
-// The sum takes the sign of what the image gives.
+// The absolute value of a sampled component is folded into the addition.
 // CHECK: isam
 // CHECK-NOT: absneg
 // CHECK: add.f {{.*}}(abs)

@@ -1,7 +1,7 @@
 // RUN: kclc --link --chip=0x44021400 --print=report %s | FileCheck %s
 
-// An address in local memory doesn't wait for the shift of its index, which may
-// be any number. One in global memory does.
+// The address of the access to local memory is a multiply-add, which doesn't wait for the shift of
+// the index, whose range is unknown. Global memory needs the shift.
 kernel void scatter(global int *p, local int *l) {
   const int i = p[get_local_id(0)];
   l[i] = i;

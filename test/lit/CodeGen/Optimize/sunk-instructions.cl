@@ -1,6 +1,6 @@
 // RUN: kclc --link --chip=k810v1 --link-options=" -llvm -enable-machine-sink" --print=report %s | FileCheck %s
 
-// Only one side needs the product.
+// The product sinks into the only path that uses it.
 // CHECK: br
 // CHECK: mul.f
 kernel void sides(global float *a, int n) {

@@ -1,8 +1,9 @@
 ; RUN: kclc-opt -run=kgpu-codegen-prepare %s | FileCheck %s
 
-; Rounds of hashes are chains, in which each number takes as few steps as can be.
+; Reassociates chains of additions, as in the rounds of hash functions, so that each operand is
+; followed by as few additions as possible.
 
-; What is known early comes first.
+; Operands that are available early are added first.
 ; CHECK-LABEL: @late(
 ; CHECK: [[EARLY:%.*]] = add i32 %a, %b
 ; CHECK: call i32 @llvm.kgpu.sad.i32(i32 [[EARLY]], i32 %x, i32 %y, i32 0)
@@ -16,7 +17,7 @@ define i32 @late(i32 %a, i32 %b, i32 %c, i32 %d) {
   ret i32 %u
 }
 
-; Both parts of a rotation are known before it.
+; Both shifts of a rotation are available before their OR, so they are separate addends.
 ; CHECK-LABEL: @rotated(
 ; CHECK: call i32 @llvm.kgpu.sad.i32(i32 %b, i32 %high, i32 %low, i32 0)
 define i32 @rotated(i32 %a, i32 %b) {
@@ -27,7 +28,7 @@ define i32 @rotated(i32 %a, i32 %b) {
   ret i32 %s
 }
 
-; So are the bits of %c and %d, of which %a chooses.
+; So are the bits of %c and %d in a bitwise select by %a.
 ; CHECK-LABEL: @chosen(
 ; CHECK-DAG: [[SUM:%.*]] = add i32 %b, %e
 ; CHECK-DAG: [[C:%.*]] = and i32 %c, %a
@@ -43,7 +44,7 @@ define i32 @chosen(i32 %a, i32 %b, i32 %c, i32 %d, i32 %e) {
   ret i32 %t
 }
 
-; Instructions that access memory add constants to addresses.
+; Memory instructions can add a constant to the address, so it remains the last addend.
 ; CHECK-LABEL: @constant(
 ; CHECK-NOT: call
 ; CHECK: ret
@@ -55,7 +56,7 @@ define i32 @constant(i32 %a, i32 %b, i32 %c) {
   ret i32 %u
 }
 
-; But not large ones, as those of hashes.
+; That doesn't apply to large constants, as in hash functions.
 ; CHECK-LABEL: @round(
 ; CHECK: [[EARLY:%.*]] = add i32 %{{[bc]}}, %{{[bc]}}
 ; CHECK: call i32 @llvm.kgpu.sad.i32(i32 123456789, i32 [[EARLY]], i32 %x, i32 0)

@@ -1,6 +1,7 @@
 ; RUN: kclc-opt -run=kgpu-codegen-prepare %s | FileCheck %s
 
-; Two pairs at once, then both together; the iteration before comes first, as it is known first.
+; Balances chains of additions: two pairs in parallel, then their sums. The first operand, often the
+; result of the previous iteration, is available first.
 define float @sum(float %s, float %a, float %b, float %c, float %d) {
 ; CHECK-LABEL: @sum(
 ; CHECK-NEXT: [[A:%.*]] = fadd reassoc float %s, %a
@@ -15,7 +16,7 @@ define float @sum(float %s, float %a, float %b, float %c, float %d) {
   ret float %4
 }
 
-; Another order would round otherwise.
+; Without reassoc, another order would round differently.
 define float @exact(float %s, float %a, float %b, float %c, float %d) {
 ; CHECK-LABEL: @exact(
 ; CHECK: fadd float %1, %b
@@ -28,7 +29,7 @@ define float @exact(float %s, float %a, float %b, float %c, float %d) {
   ret float %4
 }
 
-; An addition takes a product along, and then waits for half as long.
+; An addition that is fused with a product has half the latency, so the chain remains.
 define float @products(float %s, float %a, float %b, float %c, float %d) {
 ; CHECK-LABEL: @products(
 ; CHECK: fadd reassoc float %3, %d
@@ -40,7 +41,7 @@ define float @products(float %s, float %a, float %b, float %c, float %d) {
   ret float %4
 }
 
-; Integers add up three at a time.
+; One instruction adds three integers.
 define i32 @integers(i32* %p, i32 %a, i32 %b, i32 %c, i32 %d, i32 %e, i32 %f, i32 %g, i32 %h, i32 %i) {
 ; CHECK-LABEL: @integers(
 ; CHECK-NEXT: [[A:%.*]] = call i32 @llvm.kgpu.sad.i32(i32 %a, i32 %b, i32 %c, i32 0)
@@ -59,7 +60,7 @@ define i32 @integers(i32* %p, i32 %a, i32 %b, i32 %c, i32 %d, i32 %e, i32 %f, i3
   ret i32 %8
 }
 
-; One step less for the latest word, as ciphers mix it in each round.
+; The operand that is available last is combined last, which shortens the rounds of ciphers.
 define i32 @mixed(i32 %late, i32 %a, i32 %b) {
 ; CHECK-LABEL: @mixed(
 ; CHECK: [[OLD:%.*]] = xor i32 {{%a, %b|%b, %a}}

@@ -1,7 +1,7 @@
 ; RUN: kclc-opt -run=kgpu-codegen-prepare %s | FileCheck %s
 
-; Each block computes for itself what is free there. The address of the store is
-; one addition away from that of the load, which a memory instruction makes.
+; Sinks instructions to blocks in which they cost nothing. A memory instruction adds the constant
+; offset to the address itself.
 ; CHECK-LABEL: define void @f(
 ; CHECK-NEXT: entry:
 ; CHECK-NEXT: %p = getelementptr i32, i32 addrspace(1)* %a, i32 %i

@@ -1,4 +1,5 @@
-; Combine calls keep nothing alive, and take up to four instructions.
+; Combine calls, which are hints for consecutive registers,
+; don't keep values alive, and have at most four operands.
 ; RUN: kclc-opt -run=KGPUISelPrepare %s | FileCheck %s
 ; RUN: kclc-opt -run=KGPUISelPrepare -enable-strict-combine=0 %s | FileCheck %s --check-prefix=WIDE
 ; RUN: kclc-opt -run=KGPUISelPrepare -enable-combine-aware-dce=0 %s | FileCheck %s --check-prefix=ALL
@@ -31,7 +32,7 @@ define void @long(i32 %a, i32 %b, i32 %c, i32 %d, i32 %e, i32 %f) {
   ret void
 }
 
-; What goes around a loop shares its register with the next iteration's value.
+; The PHI shares its register with the value of the next iteration, so it isn't part of the vector.
 ; CHECK-LABEL: @loop(
 ; CHECK:         call void @llvm.kgpu.fcombine2.f32(float %y, float %z)
 define float @loop(float %y, float %z, i1 %c) {

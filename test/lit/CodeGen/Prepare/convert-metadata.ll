@@ -1,5 +1,5 @@
-; Marks say which scalars are the components of a vector. Behind the last of them, a
-; call asks selection for neighbouring registers.
+; Metadata marks the scalars that are the components of a vector. A call after the last component
+; tells instruction selection to use consecutive registers.
 ; RUN: kclc-opt -run=kgpu-convert-metadata %s | FileCheck %s
 ; RUN: kclc-opt -run=kgpu-convert-metadata -no-cm %s | FileCheck %s --check-prefix=KEPT
 ; RUN: sed "s/i32 7, i32 15/i32 7, i32 7/" %s > %t.ll
@@ -11,7 +11,7 @@ target triple = "kgpu"
 ; KEPT: !combine
 ; CHECK-NOT: !combine
 
-; In the order of the vector, whatever order the code has.
+; The operands are in the order of the vector, not in that of the code.
 ; CHECK-LABEL: @four(
 ; CHECK: %x = fadd
 ; CHECK-NEXT: call void @llvm.kgpu.fcombine4.f32(float %x, float %y, float %z, float %w)
@@ -23,8 +23,9 @@ define void @four(float %a) {
   ret void
 }
 
-; A clamped member is written by the clamp's operand; the copies that an unrolled loop
-; has of one mark are vectors of their own; other blocks have other vectors.
+; A clamp is folded into its operand, which then has no register to
+; combine. Each copy of a marked instruction in an unrolled loop
+; belongs to another vector, and so do the components in other blocks.
 ; CHECK-LABEL: @copies(
 ; CHECK: %z0 = add
 ; CHECK-NEXT: call void @llvm.kgpu.icombine2.i32(i32 %x0, i32 %z0)
@@ -46,7 +47,7 @@ next:
   ret void
 }
 
-; Only neighbours are interpolated at once.
+; Only adjacent components are interpolated by one instruction.
 ; CHECK-LABEL: @interpolated(
 ; CHECK: call void @llvm.kgpu.fcombine2.f32(float %x, float %y)
 ; CHECK-NOT: combine

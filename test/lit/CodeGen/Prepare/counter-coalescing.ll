@@ -1,7 +1,7 @@
 ; RUN: kclc-opt -run=kgpu-codegen-prepare %s | FileCheck %s
 
-; What reads a counter behind its loop goes back by a step, so that the loop needs
-; one register for the counter and the sum.
+; Uses of an induction variable after its loop subtract a step from the incremented value, so that
+; both values can share a register.
 ; CHECK-LABEL: define i32 @number(
 ; CHECK: end:
 ; CHECK-NEXT: [[LAST:%.*]] = add i32 %next, -3
@@ -20,7 +20,7 @@ end:
   ret i32 %i
 }
 
-; Passes over loops leave such PHIs behind.
+; The use may be an LCSSA PHI, which loop passes insert.
 ; CHECK-LABEL: define i32 @named(
 ; CHECK: end:
 ; CHECK-NEXT: [[LAST:%.*]] = add i32 %next, -1
@@ -40,7 +40,7 @@ end:
   ret i32 %last
 }
 
-; An address has a register as it will be in the next iteration.
+; The incremented pointer is already in the register that the access needs.
 ; CHECK-LABEL: define void @address(
 ; CHECK: end:
 ; CHECK-NEXT: store i32 1, i32 addrspace(1)* %next
@@ -58,7 +58,7 @@ end:
   ret void
 }
 
-; Others come to the same place with another value.
+; The exit block has another predecessor, with another value.
 ; CHECK-LABEL: define i32 @joined(
 ; CHECK: phi i32 [ 0, %entry ], [ %i, %loop ]
 define i32 @joined(i32 addrspace(1)* %a, i1 %b) {

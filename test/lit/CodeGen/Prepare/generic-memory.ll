@@ -4,8 +4,8 @@ target datalayout = "e-p:32:32-p1:64:64-p2:64:64-p4:64:64"
 
 ; CHECK: @_CL_local_mem_base = external constant i64
 
-; Loads and atomic operations ask for the memory that their address lies in;
-; the hardware manages stores.
+; Loads and atomic operations on generic pointers test at run time which address space the address
+; is in. The hardware does that for stores.
 define i32 @accesses(i32 addrspace(4)* %p) {
 ; CHECK: define i32 @accesses
 ; CHECK: %[[A:.*]] = ptrtoint i32 addrspace(4)* %p to i64

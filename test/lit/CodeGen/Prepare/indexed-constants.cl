@@ -1,5 +1,5 @@
-// Some chips read the wrong constants where a preamble indexes them: there each
-// wave does that itself.
+// Some chips read wrong values if a preamble indexes
+// constant registers: there, each wave does that itself.
 // RUN: kclc --link --print=report --chip=c105v1 %s | FileCheck %s --check-prefix=WAVES
 // RUN: kclc --link --print=report --chip=c205v1 %s | FileCheck %s --check-prefix=ONCE
 

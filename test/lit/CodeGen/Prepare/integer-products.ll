@@ -1,4 +1,5 @@
-; Products of 32 bits, in fewer steps where halves are zeros or known.
+; 32-bit products need fewer instructions if a half
+; of an operand is zero, or an operand is constant.
 ; RUN: kclc-opt -run=KGPUISelPrepare %s | FileCheck %s
 
 @__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>
@@ -38,7 +39,7 @@ define void @constants(i32 %x, i32* %p) {
   ret void
 }
 
-; What has no bits in common is one word.
+; Values without common bits are combined by a shift and an OR in one instruction.
 ; CHECK-LABEL: @disjoint(
 ; CHECK-NEXT: %l = and i32 %x, 7
 ; CHECK-NEXT: call i32 @llvm.kgpu.shlg.i32.i32(i32 3, i32 %y, i32 %l)
@@ -49,7 +50,7 @@ define i32 @disjoint(i32 %x, i32 %y) {
   ret i32 %s
 }
 
-; One factor does the shift as well, if there is room for it.
+; The constant factor absorbs the shift, if it remains small enough.
 ; CHECK-LABEL: @shifted(
 ; CHECK-NEXT: [[L:%.*]] = call i32 @llvm.kgpu.umull16.i32(i32 %x, i32 48)
 ; CHECK-NEXT: [[M:%.*]] = call i32 @llvm.kgpu.mmadsh.i32(i32 48, i32 %x, i32 [[L]])
@@ -66,7 +67,8 @@ define i32 @shifted(i32 %x) {
   ret i32 %s
 }
 
-; A chain of products with short numbers waits for less than shifts and sums.
+; In a chain of products with small constants, a
+; multiplication has less latency than shifts and additions.
 ; CHECK-LABEL: @hash(
 ; CHECK: [[A:%.*]] = add i32 %x, %y
 ; CHECK: [[L:%.*]] = call i32 @llvm.kgpu.umull16.i32(i32 [[A]], i32 31)
@@ -78,8 +80,8 @@ define i32 @hash(i32 %x, i32 %y) {
   ret i32 %s
 }
 
-; Short factors show by the operations that they come from, and not any more
-; when the GPU's own have taken their places.
+; Factors are known to be narrow from the instructions that define them. That has to be determined
+; before those are replaced by intrinsics of the GPU.
 ; CHECK-LABEL: @bytes(
 ; CHECK-COUNT-2: call i32 @llvm.kgpu.shrm
 ; CHECK: %m = call i32 @llvm.kgpu.umul24
@@ -96,7 +98,7 @@ define i32 @bytes(i32 %x, i32 %y) {
   ret i32 %more
 }
 
-; So do the GPU's limits, means and sizes, also in sums of them.
+; Minima, averages and absolute values are narrow, too, and so are their sums.
 ; CHECK-LABEL: @limits(
 ; CHECK: call i32 @llvm.kgpu.umul24.i32(i32 %sum, i32 %size)
 ; CHECK: call i32 @llvm.kgpu.umul24.i32(i32 %positive, i32 %mean)
@@ -124,8 +126,8 @@ declare i32 @llvm.iabs.i32(i32)
 declare i32 @llvm.kgpu.uadd.shr.i32(i32, i32)
 declare i32 @llvm.kgpu.sad.i32(i32, i32, i32, i32)
 
-; Of a product that is cut later, the high bits of the factors don't count. They
-; may have kept sums from an overflow.
+; If the product is truncated later, the high bits of the factors don't matter. The addition loses
+; nuw and nsw, since those bits may have prevented an overflow.
 ; CHECK-LABEL: @cut(
 ; CHECK-NEXT: %m = call i32 @llvm.kgpu.umul24.i32(i32 %x, i32 %y)
 ; CHECK-NEXT: %s = add i32 %m, 13849
@@ -137,7 +139,7 @@ define i32 @cut(i32 %x, i32 %y) {
   ret i32 %low
 }
 
-; They do if anybody shifts the sum to the right, or by it.
+; They matter if the sum is also shifted to the right, or used as a shift amount.
 ; CHECK-LABEL: @also_high(
 ; CHECK-NOT: umul24
 ; CHECK: ret

@@ -21,7 +21,7 @@ define i32 @integers(i32 %x, i32 %y) {
   ret i32 %r
 }
 
-; Comparisons whose results are numbers, and choices that need none.
+; Comparisons that return an integer, and selects on an integer that need no comparison.
 ; CHECK-LABEL: @choices(
 ; CHECK-NEXT: %s = call i32 @llvm.kgpu.icmpx.i32.i32(i32 %x, i32 %y, i32 40, i32 0)
 ; CHECK-NEXT: %t = call i32 @llvm.kgpu.iselx.i32(i32 %s, i32 %y, i32 %x, i32 0)
@@ -55,7 +55,7 @@ define float @floats(float %x, float %y) {
   ret float %n
 }
 
-; Three numbers are added at once, and a shift joins its mask.
+; One instruction adds three integers, or shifts and masks.
 ; CHECK-LABEL: @fused(
 ; CHECK-NEXT: %a = call i32 @llvm.kgpu.sad.i32(i32 %x, i32 %y, i32 %z, i32 0)
 ; CHECK-NEXT: %b = call i32 @llvm.kgpu.sad.i32(i32 %x, i32 %y, i32 %a, i32 7)
@@ -80,7 +80,7 @@ define i32 @fused(i32 %x, i32 %y, i32 %z) {
   ret i32 %r
 }
 
-; A field of no width is 0, and one that is too wide ends with the value.
+; A bit field of width 0 is 0, and one that is too wide ends at the top bit.
 ; CHECK-LABEL: @field(
 ; CHECK: ret i32 0
 ; CHECK-LABEL: @wide_field(
@@ -117,7 +117,8 @@ declare i32 @llvm.kgpu.ubfe.i32(i32, i32, i32)
 declare i32 @llvm.kgpu.ibfe.i32(i32, i32, i32)
 declare i32 @llvm.iabs.i32(i32)
 
-; Indexes that are some bits of a number skip elements of four bytes.
+; A bit field is the index of 4-byte elements: the
+; multiplication by 4 is folded into its shift and mask.
 ; CHECK-LABEL: @fields(
 ; CHECK-NEXT: %a = call i32 @llvm.kgpu.shrm.i32.i32(i32 6, i32 %x, i32 1020)
 ; CHECK-NEXT: %b = and i32 %x, 60
@@ -143,7 +144,7 @@ define void @fields(i32 %x, i8 %y, i32* %p) {
   ret void
 }
 
-; Bytes have no instruction for it.
+; There is no such instruction for bytes.
 ; CHECK-LABEL: @least(
 ; CHECK-NEXT: [[C:%.*]] = icmp ult i8 %x, 5
 ; CHECK-NEXT: select i1 [[C]], i8 %x, i8 5
@@ -159,7 +160,7 @@ define i32 @least(i8 %x, i32 %y) {
 declare i8 @llvm.umin.i8(i8, i8)
 declare i32 @llvm.smax.i32(i32, i32)
 
-; A number that is made of bytes takes one operation for each that is joined.
+; An integer is assembled from bytes with one instruction for each byte after the first.
 ; CHECK-LABEL: @packed(
 ; CHECK-NEXT: [[A:%.*]] = and i32 %x, 255
 ; CHECK-NEXT: [[B:%.*]] = zext i8 %b to i32
@@ -183,8 +184,8 @@ define i16 @short_product(i16 %x, i16 %y, i16 %z) {
   ret i16 %s
 }
 
-; Operations of 32 bits write half of their result for nothing; to read half of a number
-; takes a conversion. The bits that a shift to the right needs are in the other half.
+; 32-bit operations can write a 16-bit result at no cost, while reading half of a 32-bit value takes
+; a conversion. A right shift can't be widened, since it would shift in bits of the upper half.
 ; CHECK-LABEL: @narrow(
 ; CHECK-NEXT: [[A:%.*]] = and i32 %x, 127
 ; CHECK-NEXT: %a = trunc i32 [[A]] to i16
@@ -206,7 +207,7 @@ define void @narrow(i32 %x, i32 %y, i16* %p, i8* %q) {
   ret void
 }
 
-; Products of 16 bits take in what is added to them, a shift is one of them.
+; 16-bit multiplications are fused with additions. A shift is a multiplication, too.
 ; CHECK-LABEL: @products(
 ; CHECK-NEXT: [[I:%.*]] = call i16 @llvm.kgpu.imad.i16(i16 %c, i16 %d, i16 %e)
 ; CHECK-NEXT: [[O:%.*]] = call i16 @llvm.kgpu.imad.i16(i16 %a, i16 %b, i16 [[I]])
@@ -227,7 +228,7 @@ define i16 @products(i16 %a, i16 %b, i16 %c, i16 %d, i16 %e) {
 ; SUMS-NEXT: %a = add i32 %z, %s
 declare float @llvm.kgpu.rcp.f32(float)
 
-; Vectors that are compared become numbers, which somebody compares or converts.
+; Vector comparisons return integers, which are then compared or converted.
 ; CHECK-LABEL: @truth(
 ; CHECK: select i1 %c, float -1.000000e+00, float 0.000000e+00
 ; CHECK: br i1 %c, label %a, label %b
@@ -242,7 +243,7 @@ b:
   ret float 2.0
 }
 
-; Waves that jump past the preamble don't run what stands in front of it.
+; The body recomputes values of the preamble's entry, since some waves jump past it.
 ; CHECK-LABEL: @preamble(
 ; CHECK: getone
 ; CHECK-NEXT: %both = add i32 %x, 1

@@ -1,5 +1,5 @@
-; The propagation of values writes a sum that never overflows as a structure with it
-; and "false", which selection doesn't know.
+; CorrelatedValuePropagation turns an addition that never overflows into a structure of the sum and
+; false, which instruction selection doesn't support.
 ; RUN: kclc-opt -run=correlated-propagation,KGPUOptimize %s | FileCheck %s
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"

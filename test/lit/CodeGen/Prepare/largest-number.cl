@@ -1,5 +1,5 @@
-// The largest number from a constant on takes one instruction each: what is
-// chosen where the comparison fails is never a NaN. The first element may be one.
+// A maximum that starts with a constant takes one instruction per element, since the value selected
+// on a failed comparison is never a NaN. The first element may be one.
 // RUN: kclc --print=report %s | FileCheck %s
 #define LARGEST(NAME, FIRST) \
   kernel void NAME(global const float *p, global float *to) { \

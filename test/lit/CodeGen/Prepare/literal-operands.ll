@@ -1,6 +1,5 @@
-; Large literals come from constant registers, once for each block. Small ones fit
-; into their instruction, and a product takes none. The first pass says which registers
-; are free.
+; Large literals are read from constant registers, once per block. Small ones are immediates, and
+; multiplications keep theirs. The first pass determines which constant registers are free.
 ; RUN: kclc-llc -run-pass=KGPULiteralLowering,kgpu-literal-operands %s | FileCheck %s
 target triple = "kgpu"
 

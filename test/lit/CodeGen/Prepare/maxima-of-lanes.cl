@@ -1,5 +1,5 @@
-// Of two denormal numbers, the GPU's maximum may be the wrong one. Lanes that only
-// tell each other the maxima so far needn't care: one sum for the last will do.
+// The GPU's maximum of two denormal numbers may be the wrong one. Lanes that only exchange
+// intermediate maxima can ignore that: a single addition after the last one flushes it.
 // RUN: kclc --link --print=report -cl-std=CL2.0 %s | FileCheck %s
 
 // CHECK-LABEL: Disassembled machine code
@@ -15,6 +15,6 @@ kernel void largest(global float *out, global const float *in) {
   for (uint step = 1; step < 32; step <<= 1)
     most = fmax(most, sub_group_shuffle_xor(most, step));
   out[i] = most;
-  // Arithmetic takes it as it is.
+  // The addition of the reduction flushes its operands itself.
   out[i + 64] = sub_group_reduce_add(fmax(in[i], in[i + 1]));
 }

@@ -24,7 +24,7 @@ define float @differences(float %x, float %y, float %z) {
   ret float %b
 }
 
-; One instruction adds and scales by 2 or a half.
+; One instruction adds and scales by 2 or 0.5.
 ; CHECK-LABEL: @scaled(
 ; CHECK-NEXT: [[A:%.*]] = call float @llvm.kgpu.add.mul2(float %x, float 1.500000e+00)
 ; CHECK-NEXT: [[N:%.*]] = call float @llvm.kgpu.absneg.f32(float [[A]], i32 1)
@@ -37,7 +37,7 @@ define float @scaled(float %x) {
   ret float %b
 }
 
-; A number that was not computed may be denormal. One of these flushes it.
+; An argument may be denormal, so one of these operations has to remain to flush it.
 ; CHECK-LABEL: @identities(
 ; CHECK-NEXT: [[C:%.*]] = fmul float %x, 1.000000e+00
 ; CHECK-NEXT: [[N:%.*]] = call float @llvm.kgpu.absneg.f32(float [[C]], i32 1)
@@ -65,7 +65,7 @@ define float @distributes(float %x) {
   ret float %r
 }
 
-; The sum starts with %z, so that the last product joins it.
+; %z is added first, so that the last product is fused, too.
 ; CHAIN-LABEL: @chain(
 ; CHAIN-NEXT: [[A:%.*]] = call reassoc float @llvm.kgpu.mad.f32(float %x, float %x, float %z)
 ; CHAIN-NEXT: %s = call reassoc float @llvm.kgpu.mad.f32(float %x, float %y, float [[A]])
@@ -78,7 +78,7 @@ define float @chain(float %x, float %y, float %z) {
   ret float %s
 }
 
-; So it does where another call gives the first number, and several read the sum.
+; The same if %z is the result of another call, and the sum has several uses.
 ; CHAIN-LABEL: @readtwice(
 ; CHAIN-NEXT: %z = call float @llvm.fabs.f32(float %w)
 ; CHAIN-NEXT: [[A:%.*]] = call reassoc float @llvm.kgpu.mad.f32(float %x, float %x, float %z)
@@ -94,7 +94,7 @@ define float @readtwice(float %w, float %x, float %y, float* %p) {
   ret float %s
 }
 
-; 0 - (0 + -0) is 0, and not -0: the second difference stays.
+; 0 - (0 + -0) is 0, and not -0, so the second subtraction isn't reassociated.
 ; CHAIN-LABEL: @signs(
 ; CHAIN: [[X:%.*]] = call reassoc nsz float @llvm.kgpu.absneg.f32(float %x, i32 1)
 ; CHAIN: [[A:%.*]] = call reassoc nsz float @llvm.kgpu.mad.f32(float %x, float [[X]], float %z)
@@ -113,7 +113,7 @@ define float @signs(float %x, float %y, float %z, float* %p) {
   ret float %t
 }
 
-; The products are there before the root is, and fill gaps until then.
+; The products are available before the square root, and fill its latency.
 ; CHAIN-LABEL: @late(
 ; CHAIN: fadd reassoc float %r
 define float @late(float %x, float %y, float %z) {
@@ -126,7 +126,7 @@ define float @late(float %x, float %y, float %z) {
   ret float %s
 }
 
-; Four products that wait for each other are enough: the next two don't wait for them.
+; A chain of four dependent products is long enough: the next two start a separate one.
 ; CHAIN-LABEL: @beside(
 ; CHAIN-COUNT-5: @llvm.kgpu.mad
 ; CHAIN-NEXT: fadd reassoc float

@@ -1,6 +1,7 @@
 ; RUN: kclc-opt -run=kgpu-codegen-prepare %s | FileCheck %s
 
-; The branch of a short loop does not wait for the step of its counter.
+; In a short loop, the exit condition uses the induction variable before its increment, so that the
+; branch doesn't wait for that.
 ; CHECK-LABEL: define void @number(
 ; CHECK: %c = icmp ult i32 %i, 97
 ; CHECK-NEXT: %next = add nuw i32 %i, 3
@@ -34,7 +35,8 @@ end:
   ret void
 }
 
-; From -1 on, the sum is below 100 and the number is not below 97.
+; In the first iteration, %next is 2, which is below 100,
+; but %i is -1, which isn't below 97 as an unsigned integer.
 ; CHECK-LABEL: define void @wraps(
 ; CHECK: icmp ult i32 %next, 100
 define void @wraps(i32 addrspace(1)* %a) {

@@ -1,5 +1,5 @@
-; Operations, loads and intrinsics are split; what is stored or handed over whole
-; is put together once.
+; Splits operations, loads and intrinsics into scalars. Vectors
+; that are stored or passed as a whole are assembled once.
 ; RUN: kclc-opt -run=KGPUScalarization %s | FileCheck %s
 target triple = "kgpu"
 
@@ -43,7 +43,7 @@ define float @dot(<4 x float> %a, <4 x float> %b) {
   ret float %r
 }
 
-; What follows a call that never returns stays: selection needs an end.
+; The code after a noreturn call remains, since instruction selection needs a terminator.
 ; CHECK-LABEL: @forever(
 ; CHECK: call void @loop()
 ; CHECK-NEXT: ret void
@@ -53,7 +53,7 @@ define void @forever() {
 }
 declare void @loop()
 
-; The halves of 64-bit elements are elements in turn.
+; The halves of 64-bit elements become elements themselves.
 ; RUN: kclc-opt -run=KGPUScalarization,KGPUEmulate,dce %s | FileCheck %s --check-prefix=WIDE
 ; WIDE-LABEL: @wide(
 ; WIDE: %x_0_0 = call i32 @llvm.kgpu.iload.component.i32.p0v4i32(<4 x i32>* %{{.*}}, i32 0, i32 16, i32 0)
@@ -75,8 +75,8 @@ declare <2 x float> @llvm.sqrt.v2f32(<2 x float>)
 declare <2 x i32> @llvm.kstr.f322s32.v2i32.v2f32(<2 x float>, i1, i8)
 declare float @llvm.kgpu.dp3(<4 x float>, <4 x float>)
 
-; The elements of a shader's vectors are marked where an option asks for it, and keep what
-; is known of the load.
+; With an option, the elements of a shader's vectors get metadata that marks them as components.
+; They keep the metadata of the load.
 ; RUN: sed 's/^!0 = .*/&\n@__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>/' %s > %t.ll
 ; RUN: kclc-opt -run=KGPUScalarization -enable-large-combine %t.ll | FileCheck %s --check-prefix=MARKED
 ; MARKED-LABEL: @marked(

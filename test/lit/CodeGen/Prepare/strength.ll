@@ -41,7 +41,7 @@ define void @quotients(float %x, float* %p) {
   ret void
 }
 
-; An addition of zero may still turn a denormal number into zero.
+; An addition of zero may still flush a denormal number.
 ; CHECK-LABEL: @zeros(
 ; CHECK: fadd float %x, -0.000000e+00
 ; CHECK: %[[M:.*]] = fmul float %x, %x
@@ -58,7 +58,7 @@ define void @zeros(float %x, float* %p) {
   ret void
 }
 
-; The next iteration of a loop that halves a number has the half anyway.
+; The loop needs half of %n anyway, so the comparison uses it.
 ; CHECK-LABEL: @halves(
 ; CHECK: %half = lshr i32 %n, 1
 ; CHECK: icmp ult i32 %half, 2
@@ -75,7 +75,7 @@ end:
   ret void
 }
 
-; Three may be the whole or what is left of it.
+; That doesn't work for an odd limit, since 2 and 3 have the same half.
 ; CHECK-LABEL: @odd_limit(
 ; CHECK: icmp ult i32 %n, 3
 define void @odd_limit(i32 %count, i32* %p) {
@@ -91,7 +91,7 @@ end:
   ret void
 }
 
-; What has no bits is in every number; nobody has simplified that at -O0.
+; A test of no bits is always true. At -O0, no pass has simplified it.
 ; CHECK-LABEL: @no_bits(
 ; CHECK: icmp eq i32 %none, 0
 define i1 @no_bits(i32 %x) {
@@ -100,8 +100,8 @@ define i1 @no_bits(i32 %x) {
   ret i1 %is
 }
 
-; A product that is added on a condition: multiplied and added at once. But a
-; zero that changes -0.0 is a summand.
+; A conditional product is added before the select, so that both become a multiply-add. An addition
+; of 0.0 has to remain, since it changes -0.0.
 ; CHECK-LABEL: @chosen_products(
 ; CHECK: %[[P:.*]] = fmul float %a, %b
 ; CHECK: %[[S:.*]] = fadd float %sum, %[[P]]
@@ -120,7 +120,7 @@ define void @chosen_products(i1 %c, float %a, float %b, float %sum, float* %p) {
   ret void
 }
 
-; Multiples of a constant are few steps apart, without a quotient.
+; Tests for multiples of a constant need no division.
 ; CHECK-LABEL: @multiple(
 ; CHECK: %[[P:.*]] = mul i32 %x, -1431655765
 ; CHECK-NEXT: icmp ugt i32 %[[P]], 1431655765
@@ -131,7 +131,8 @@ define i1 @multiple(i32 %x) {
   ret i1 %c
 }
 
-; LLVM writes (1 << n) - 1 so. Who selects bits by it takes the complement.
+; InstCombine turns (1 << n) - 1 into this. If the mask is used by an AND, the complement remains,
+; since the AND includes it.
 ; CHECK-LABEL: @lowest_bits(
 ; CHECK: %mask = call i32 @llvm.kgpu.mgen(i32 %n, i32 0)
 ; CHECK: call i32 @llvm.kgpu.mgen(i32 15, i32 %n)

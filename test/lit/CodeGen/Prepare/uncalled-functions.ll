@@ -1,5 +1,5 @@
-; What an inliner has left behind goes, with what only it calls. Variables without
-; uses stay: the hardware may read them. So do functions that it starts.
+; Removes functions that are uncalled after inlining, with their callees. Unused variables remain,
+; since the hardware may read them, and so do functions that it starts.
 ; RUN: kclc-opt -run=kgpu-uncalled-functions %s | FileCheck %s
 ; CHECK:     @declared
 ; CHECK-NOT: @left

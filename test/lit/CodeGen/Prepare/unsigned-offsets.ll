@@ -1,11 +1,11 @@
 ; RUN: kclc-opt -run=kgpu-unsigned-offsets %s | FileCheck %s
 ; RUN: sed 's/^; PROMISE: //' %s | kclc-opt -run=kgpu-unsigned-offsets - | FileCheck %s --check-prefix=ALL
 
-; Which accesses never lie in front of what an argument points to. Each function
-; loads once.
+; Marks accesses that are never below the address that
+; an argument contains. Each function has one load.
 target datalayout = "e-p:64:64-p1:64:64-p2:64:64-p3:32:32"
 
-; A program may promise that none does.
+; A program may guarantee that for all of its accesses.
 ; PROMISE: !llvm.nonnegative_offset.enable = !{}
 ; ALL: @hash(
 ; ALL: load i32, {{.*}}!kgpu.leads.forward
@@ -20,7 +20,7 @@ define void @remainder(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
   ret void
 }
 
-; A product that wraps has any sign.
+; A product that wraps may have any sign.
 ; CHECK-LABEL: @hash(
 ; CHECK-NOT:     kgpu.leads.forward
 define void @hash(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
@@ -57,7 +57,7 @@ end:
   ret void
 }
 
-; Neither comparison says more of one number than the other one does.
+; The comparisons only relate %a to %b, and imply no lower bound for either.
 ; CHECK-LABEL: @equal(
 ; CHECK-NOT:     kgpu.leads.forward
 define void @equal(i32 addrspace(1)* %p, i32 %a, i32 %b) "kgpu.attr"="kernel" {
@@ -73,7 +73,7 @@ end:
   ret void
 }
 
-; What the last iteration has compared says nothing of this one.
+; A comparison in the previous iteration implies nothing for the current one.
 ; CHECK-LABEL: @last_round(
 ; CHECK-NOT:     kgpu.leads.forward
 define void @last_round(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
@@ -107,5 +107,5 @@ loop:
 declare i32 @next()
 declare i32 @llvm.opencl.get.global.id(i32)
 
-; No range of work-items leads to 2^31 or beyond.
+; Global IDs are always below 2^31.
 !0 = !{i32 0, i32 -2147483648}

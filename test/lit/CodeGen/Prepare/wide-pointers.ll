@@ -4,8 +4,7 @@
 
 target datalayout = "e-p:32:32-p1:64:64-p2:64:64-p3:32:32-p4:64:64-i64:64-n32"
 
-; Distances take 32 bits, with what is constant in the end: memory instructions
-; add it themselves.
+; Offsets have 32 bits. A constant is added last, since memory instructions can do that themselves.
 ; CHECK-LABEL: @element(
 ; CHECK-NEXT: [[BASE:%.*]] = bitcast {{.*}} %p to i8 addrspace(1)*
 ; CHECK-NEXT: [[SUM:%.*]] = mul i32 %i, 12
@@ -23,7 +22,7 @@ define i32 @element([3 x i32] addrspace(1)* %p, i32 %i) {
   ret i32 %r
 }
 
-; What has no sign in 64 bits is marked.
+; Zero-extended offsets are marked.
 ; CHECK-LABEL: @forward(
 ; CHECK: getelementptr i8, {{.*}}, i32 {{%.*}}, !kgpu.counts.forward
 define i32 @forward(i32 addrspace(1)* %p, i32 %i) {
@@ -33,7 +32,7 @@ define i32 @forward(i32 addrspace(1)* %p, i32 %i) {
   ret i32 %r
 }
 
-; An address that may leave its buffer, as a value of its own, is exact.
+; If the address itself is used, it has to be exact, since it may be outside of the buffer.
 ; CHECK-LABEL: @outside(
 ; CHECK: inttoptr i64
 define i64 @outside(i8 addrspace(1)* %p, i64 %i) {

@@ -2,8 +2,8 @@
 // RUN: kclc --link --chip=0x44021400 --print=report %s \
 // RUN:   --link-options="-llvm -pre-ra-cc-hoist=0" | FileCheck %s --check-prefix=OFF
 
-// Both sides are computed for everybody, and a select takes the place of the
-// branch that work-items disagree about.
+// If-conversion: all lanes compute both sides of
+// a divergent branch, and a select replaces it.
 kernel void mix(global uint *p) {
   const uint i = get_global_id(0);
   uint v = p[i];

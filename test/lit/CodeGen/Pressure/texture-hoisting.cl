@@ -2,7 +2,7 @@
 // RUN: kclc --link --chip=0x44021400 --print=report %s \
 // RUN:   --link-options="-llvm -global-tex-hoist=0" | FileCheck %s --check-prefix=OFF
 
-// The pixel is under way while the border is looked for.
+// The fetch is hoisted above the test for the border, which hides some of its latency.
 kernel void copy(write_only image2d_t to, read_only image2d_t from, int width) {
   const int2 at = (int2)(get_global_id(0), get_global_id(1));
   if (at.x < width)
@@ -15,7 +15,7 @@ kernel void copy(write_only image2d_t to, read_only image2d_t from, int width) {
 // OFF: {{ }}isam.
 // OFF: stib.
 
-// Who asks memory first whether there is something to do may save the read.
+// Not hoisted: a branch on a value in memory may avoid the fetch.
 kernel void masked(write_only image2d_t to, read_only image2d_t from,
                    global int *mask) {
   const int2 at = (int2)(get_global_id(0), get_global_id(1));
@@ -26,8 +26,8 @@ kernel void masked(write_only image2d_t to, read_only image2d_t from,
 // CHECK: {{ }}br {{!?}}p
 // CHECK: {{ }}isam.
 
-// Reads on both sides of a branch that leads to the second one in any case
-// share a wait.
+// A fetch after a conditional block is executed in any case, so it is hoisted to the one before the
+// branch, and both share a wait.
 kernel void both(global float4 *out, read_only image2d_t a,
                  read_only image2d_t b, global int *count) {
   const int2 at = (int2)(get_global_id(0), get_global_id(1));

@@ -1,5 +1,5 @@
-; A value that the hardware hands over in a register which a call may overwrite
-; moves to another one first. Nobody knows what assembly does.
+; The hardware passes a value in a register that a call may clobber, so it is copied first. The
+; inline assembly in the callee may clobber any register.
 ; RUN: kclc-llc -verify-machineinstrs -S %s | FileCheck %s
 
 ; CHECK-LABEL: k:

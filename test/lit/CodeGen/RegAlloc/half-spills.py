@@ -1,4 +1,4 @@
-"""More half values than half registers; the full ones that are left take the others."""
+"""If there are more half values than half registers, free full registers hold the others."""
 import subprocess
 import tempfile
 

@@ -1,13 +1,13 @@
-"""Values that are made again from constants where registers run out, each step in the register of the result."""
+"""Values that are rematerialised from constants where registers run out, each step in the register of the result."""
 import subprocess
 import tempfile
 
 NULLS = "$hw_null0_0, $hw_null0_0, $hw_null0_0"
 values = range(10, 50)
 lines = ["bb.0:", "%0:fullrc = IMOVri 5, 1", "%1:fullrc = IADDri $xc82_0, 7, 1",
-         # One register with the value in front of it.
+         # Coalesced with its source.
          "%2:fullrc = COPY %1", "%3:fullrc = ISHLri %2, 3, 1",
-         # The sum has no room in the half register of the comparison.
+         # The sum doesn't fit into the half register of the comparison.
          "%4:ugprc = IADDri $xc82_0, 200, 1", "%5:halfrc = ICMP32ri %4, 5, 2, 8388609",
          *(f"%{v}:fullrc = FLOADg %0, {v}, 1, 1" for v in values),
          *(f"%{v + 50}:halfrc = HILOADg %0, {v}, 1, 1" for v in values), "BAR 1",

@@ -1,5 +1,5 @@
-"""Hundreds of blocks copy a constant into one register: each makes it for itself. What some of them
-compute stays a copy."""
+"""Hundreds of blocks copy a constant to the register of a PHI: each rematerialises it. Copies of values that
+aren't constant remain."""
 import subprocess
 import tempfile
 

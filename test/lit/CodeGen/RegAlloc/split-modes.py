@@ -1,5 +1,5 @@
-"""250 values live across a loop that changes half of them, and may be left at two places. The changed ones are written
-back where the mode of splitting wants it."""
+"""250 values are live across a loop with two exits that modifies half of them. The option for live range splitting
+determines where the modified ones are stored to their stack slots."""
 import re
 import subprocess
 import tempfile
@@ -10,7 +10,7 @@ STORES = [*(f"FSTOREg %0, {v}, %{v}, {NULLS}, 1, 1" for v in range(1, 2 * HALF +
 
 
 def count_accesses(mode, is_shared):
-    """Those of private memory, for each block. Others may come to a shared end, too."""
+    """Accesses of private memory in each block. A shared exit block has another predecessor outside of the loop."""
     lines = ["bb.0:", "%0:fullrc = IMOVri 5, 1", *(f"%{v}:fullrc = FLOADg %0, {v}, 1, 1" for v in range(1, 2 * HALF + 1)),
              *(["%400:predrc = UCMP32ri %0, 3, 0, 16777217", "BRANCH %400, %bb.6, 17"] if is_shared else []),
              "bb.1:", *(f"%{v}:fullrc = IADDrr %{v}, %{v - 1}, 1" for v in range(1, HALF + 1)),
@@ -30,8 +30,8 @@ def count_accesses(mode, is_shared):
     return [len(re.findall("FLOADp|FSTOREp", block)) for block in re.split(r"\n  bb\.\d", output)[1:]]
 
 
-# Behind the loop at both places, or once in it.
+# Stores after the loop on both exits, or once in the loop.
 assert count_accesses("default", False)[1] == count_accesses("speed", False)[1] == 0
 assert count_accesses("size", False)[1] > 50
-# Nothing can be written back where others come from elsewhere.
+# A block that has another predecessor can't contain the stores.
 assert count_accesses("speed", True)[1] < 0.6 * count_accesses("default", True)[1]

@@ -1,6 +1,6 @@
 // RUN: kclc --link --chip=0x44021400 -O2 --print=report %s | FileCheck %s
 
-// Where all paths have met, the last branch knows already which way it goes.
+// The condition of the last branch is hoisted, so that it is available where the paths join.
 kernel void paths(global int *p, int n) {
   const int i = get_global_id(0);
   if (p[i] > 5) {

@@ -1,7 +1,7 @@
 // RUN: kclc --link --chip=0x44021400 -O2 --print=report %s | FileCheck %s
 
-// The address and the number of the store get registers while the branch waits,
-// and the condition does not wait for the place of the work-item.
+// The address and the data of the store are copied to registers while the branch waits. Its
+// condition doesn't wait for the position of the work-item.
 kernel void first(local uint *p, uint a) {
   if (get_local_id(0) == 0)
     *p = a;

@@ -1,6 +1,6 @@
 // RUN: kclc --link --chip=0x44021400 -O2 --print=report %s | FileCheck %s
 
-// While the first branch waits, the loop finds out whether this iteration is its last.
+// While the first branch waits, the exit condition of the loop is computed.
 kernel void change(global int *p, int n) {
   for (int i = 0; i != n; ++i)
     if (p[i] == 3) {

@@ -1,5 +1,5 @@
-// The first arguments of the call must not lie where the vector needs sixteen
-// registers in a row, twice.
+// The first arguments of the call must not be in the registers
+// in which the vector needs sixteen consecutive ones, twice.
 // RUN: kclc --link --64 --chip=d220v1 -cl-std=CL2.0 -O2 \
 // RUN:   --link-options="-O2 -kstr-register-footprint=8" --print=log %s
 typedef struct {

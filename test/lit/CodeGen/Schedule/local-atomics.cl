@@ -1,7 +1,7 @@
 // RUN: kclc --link --chip=0x44021400 -O2 --print=report %s | FileCheck %s
 
-// Two loads of global memory go out together, though a counter in local memory
-// stands between them.
+// Two loads of global memory are issued together, although
+// an atomic operation on local memory is between them.
 kernel void count(global const uint *from, local uint *bins) {
   const uint i = get_global_id(0);
   atomic_inc(bins + from[i]);

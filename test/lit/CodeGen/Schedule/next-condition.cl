@@ -1,6 +1,6 @@
 // RUN: kclc --link --chip=0x44021400 --print=report %s | FileCheck %s
 
-// While the first branch waits for its condition, the second one's is computed.
+// While the first branch waits for its condition, the condition of the second one is computed.
 kernel void states(global int *p, int n) {
   const int i = get_global_id(0);
   const int state = p[i];

@@ -1,6 +1,6 @@
 // RUN: kclc --link --chip=0x44021400 --print=report %s | FileCheck %s
 
-// While the branch waits for its condition, the next iteration begins.
+// While the branch waits for its condition, arithmetic of the next iteration is executed.
 kernel void follow(global int *out, global const int *next, int i) {
   do
     i = next[(i ^ 5) & 1023];
@@ -12,8 +12,8 @@ kernel void follow(global int *out, global const int *next, int i) {
 // CHECK: xor.b
 // CHECK: br {{!?}}p0.x, #-
 
-// The counter and its next value, which is known early, both step on without a
-// copy.
+// The induction variable and its next value, which is
+// available early, are both incremented without a copy.
 kernel void count(global float *out, global int *step, int last) {
   float z = *out;
   for (int n = 0; n < last; ++n)

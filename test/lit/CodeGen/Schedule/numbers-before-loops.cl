@@ -1,6 +1,6 @@
 // RUN: kclc --link --chip=0x44021400 -O2 --print=report %s | FileCheck %s
 
-// The number that ends a text gets its register once.
+// The constant that the loop stores is moved to a register once, before the loop.
 kernel void fill(global uint *text, global const uint *from) {
   for (int i = 0; from[i]; ++i)
     text[from[i]] = 0x12345;
@@ -11,7 +11,7 @@ kernel void fill(global uint *text, global const uint *from) {
 // CHECK-NOT: 74565;
 // CHECK: br {{.*}}, #-
 
-// So does a coordinate that all reads of an image share.
+// So is a coordinate that all fetches of an image share.
 kernel void sum(global float *out, read_only image2d_t image, int n) {
   const sampler_t s = CLK_ADDRESS_CLAMP | CLK_FILTER_NEAREST;
   const int y = get_global_id(0);

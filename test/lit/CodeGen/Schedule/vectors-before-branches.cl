@@ -1,6 +1,6 @@
 // RUN: kclc --link --chip=0x44021400 --print=report %s | FileCheck %s
 
-// What the store wants side by side is there when the branch has its condition.
+// The data of the store is moved to consecutive registers while the branch waits.
 kernel void fill(global float4 *p, int n) {
   const int i = get_global_id(0);
   if (i < n)

@@ -1,7 +1,7 @@
 // RUN: kclc --link --chip=0x44021400 -O2 --print=report %s | FileCheck %s
 
-// The loop counts while its branch waits, not while its load does: then other
-// waves have their turn.
+// The loop increments while its branch waits, not while its load is pending: other waves can
+// execute during that time.
 kernel void length(global const char *s, global int *n) {
   int i = 0;
   while (s[i])

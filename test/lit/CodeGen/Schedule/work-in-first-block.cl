@@ -1,7 +1,7 @@
 // RUN: kclc --link --chip=0x44021400 -O2 --print=report %s | FileCheck %s
 
-// What only names the registers that a wave starts with takes none of the idle
-// cycles before the first branch.
+// Markers that define the input registers of a wave
+// occupy none of the idle cycles before the first branch.
 kernel void sums(global uint *p, uint n) {
   const uint i = get_global_id(0);
   if (i < n) {

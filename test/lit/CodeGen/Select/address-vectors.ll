@@ -1,7 +1,6 @@
 ; RUN: kclc-llc -stop-after=finalize-isel -verify-machineinstrs %s | FileCheck %s
 
-; A constant vector of addresses, which only the linker knows, gets its elements
-; one by one.
+; A constant vector of addresses that only the linker knows is built element by element.
 @__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>
 @g = addrspace(1) global i32 3
 @h = addrspace(1) global i32 4

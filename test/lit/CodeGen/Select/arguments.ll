@@ -1,5 +1,5 @@
-; Where kernels find their arguments: in constant registers, halves at twice the
-; component; images and samplers are resource slots, and have no value.
+; Locations of kernel arguments: constant registers, in which half registers have twice the index.
+; Images and samplers have resource slots instead, and no value.
 ; RUN: kclc-llc -stop-after=finalize-isel -verify-machineinstrs -print-state %s | FileCheck %s
 ; RUN: kclc-llc -mtriple=kgpu_64 -stop-after=finalize-isel -verify-machineinstrs -print-state %s | FileCheck %s --check-prefix=WIDE
 

@@ -1,4 +1,4 @@
-// Numbers that assembly wants in constant registers get there, small ones too.
+// Inline assembly gets the constants of "c" operands in constant registers, even small ones.
 // RUN: kclc --link --chip=k720v1 -O2 --print=report %s | FileCheck %s
 
 // CHECK: == Disassembled machine code ==

@@ -1,4 +1,4 @@
-// To assembly, an image is the number of its slot.
+// An image operand of inline assembly is the index of its slot.
 // RUN: kclc --link --print=report %s | FileCheck %s
 // RUN: kclc --64 --link --print=report %s | FileCheck %s
 

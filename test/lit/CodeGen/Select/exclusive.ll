@@ -1,5 +1,5 @@
-; Exclusive stores say whether they took place, in the register behind a copy of
-; the address. Their blocks stay as they are.
+; An exclusive store returns whether it succeeded, in the register after a copy of the address. The
+; blocks of the loop remain unchanged.
 ; RUN: kclc-llc -stop-after=finalize-isel -verify-machineinstrs %s | FileCheck %s
 ; RUN: kclc-llc -mtriple=kgpu_64 -stop-after=finalize-isel -verify-machineinstrs %s | FileCheck %s --check-prefix=WIDE
 

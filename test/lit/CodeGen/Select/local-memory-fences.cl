@@ -1,6 +1,6 @@
-// Chips that keep local memory in global memory need fences for it; all need one
-// between writing an image and reading it. The results of the model GPU, which has
-// no caches, don't show it.
+// Chips whose local memory is in global memory need fences for it. All chips need one between
+// writing and reading an image. The model of the GPU has no caches, so its results don't show
+// whether a fence is missing.
 // RUN: kclc --chip=k610v1 -cl-std=CL2.0 --link --print=report %s | FileCheck %s
 // CHECK-LABEL: Disassembled machine code
 
@@ -34,7 +34,7 @@ kernel void acquired(local int *data, local atomic_int *flag, global int *to) {
   *to = atomic_load_explicit(flag, memory_order_acquire, IN_GROUP) + *data;
 }
 
-// A lock stands for the atomic operation that the chip lacks.
+// A lock replaces the atomic operation that the chip lacks.
 // CHECK: atomic.cmpxchg
 // CHECK: fence.g
 // CHECK: ldg.u32 {{.*}}, 2;

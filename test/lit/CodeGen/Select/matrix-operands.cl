@@ -1,5 +1,5 @@
-// The rows of a matrix are operands: nobody reads them from memory, and no
-// preamble copies them from constant registers into others.
+// The rows of a matrix are operands in constant registers: they aren't loaded from memory, and no
+// preamble copies them to other registers.
 // RUN: kclc --link --chip=k610v1 --64 -O3 --print=report %s | FileCheck %s
 // RUN: kclc --link --chip=k720v1 -O3 --print=report %s | FileCheck %s
 // RUN: kclc --link --chip=0x44021400 --64 -O3 --print=report %s | FileCheck %s

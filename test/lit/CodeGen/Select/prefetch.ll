@@ -1,4 +1,4 @@
-; A prefetch names the low word of its address only, but reads both.
+; A prefetch has the low word of its address as an operand, but reads both words.
 ; RUN: kclc-llc -mtriple=kgpu_64 -stop-after=finalize-isel -verify-machineinstrs %s | FileCheck %s
 
 @__kstr_gShaderLang = weak constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>, align 16

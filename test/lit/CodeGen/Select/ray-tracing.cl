@@ -1,5 +1,5 @@
-// The units for rays: where their operands go, and that the stack of a
-// traversal stays in its registers from one step to the next.
+// Selects ray-tracing instructions: the registers of their operands, and the stack of a traversal,
+// which remains in its registers from one step to the next.
 // RUN: kclc --chip d220v1 -cl-std=CL2.0 --link --print report %s | FileCheck %s
 // RUN: kclc --chip d220v1 -cl-std=CL2.0 --64 --link --print report %s | FileCheck %s
 #pragma OPENCL EXTENSION cl_kstr_raytracing : enable
@@ -46,7 +46,7 @@ kernel void walk(global uint *out, global void *stack, global uint4 *v,
   *out = hits;
 }
 
-// Two traversals in turn share the registers: the first one's stack comes back.
+// Two interleaved traversals share the registers, so the first stack is copied back.
 // CHECK: tree_traversal r20.x
 // CHECK: mov{{.*}} r20.x, {{(.r.)?}}r
 // CHECK: tree_traversal r20.x

@@ -1,5 +1,4 @@
-; A dump stores 32 registers at an address, of which 64-bit pointers have two
-; words.
+; A dump stores 32 registers to an address, which consists of two words with 64-bit pointers.
 ; RUN: kclc-llc -verify-machineinstrs -stop-after=finalize-isel %s | FileCheck %s
 ; RUN: kclc-llc -mtriple=kgpu_64 -verify-machineinstrs -stop-after=finalize-isel %s | FileCheck %s --check-prefix=WIDE
 ; RUN: kclc-llc -mtriple=kgpu_64 -verify-machineinstrs %s | FileCheck %s --check-prefix=CODE

@@ -1,5 +1,5 @@
-; Globals that the module's records put into registers: constants at a given
-; place, and inputs that something defines before the kernel starts.
+; Globals that the module's metadata assigns to registers: constants at a fixed position, and inputs
+; that are defined before the kernel starts.
 ; RUN: kclc-llc -stop-after=finalize-isel -verify-machineinstrs %s | FileCheck %s
 
 @__kstr_gShaderLang = weak constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>, align 16
@@ -30,6 +30,6 @@ declare float @llvm.kgpu.global.fget.reg.f32.p0v2f32(<2 x float>*, i32, i32)
 
 !kgpu.symbols.const = !{!0}
 !kgpu.symbols.input = !{!1}
-; Variable, category, components, place and flags, type.
+; Variable, category, number of components, position and flags, type.
 !0 = !{<4 x i32>* @table, i32 1, i32 4, i64 4503599627370596, i32 4}
 !1 = !{<2 x float>* @input, i32 4, i32 2, i64 0, i32 1}

@@ -1,6 +1,6 @@
 // RUN: kclc --link --print=report %s | FileCheck %s
 
-// A row of a constant table begins at four times its number: one shift finds it.
+// Row N of a constant table begins at register 4 * N, which takes a single shift.
 // CHECK:     ldg.a
 // CHECK-NOT: shr
 // CHECK:     shl.b [[AT:h?r[0-9.a-z]+]], {{.*}}, 2;

@@ -1,5 +1,5 @@
-; One instruction scales three halves: it repeats itself for each result, and all
-; repetitions read all sources, which must not lie where results go.
+; A single instruction scales three halves. It has a repetition for each result, and each of these
+; reads all sources, so the results must be in other registers.
 ; RUN: kclc-llc -verify-machineinstrs %s | FileCheck %s
 
 ; CHECK-LABEL: name: halves

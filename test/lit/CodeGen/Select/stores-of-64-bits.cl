@@ -1,5 +1,5 @@
-// Plain stores take 32 bits at a time: others could find one half of a number.
-// An exchange whose result nobody reads is a store, too.
+// Plain 64-bit stores write 32 bits at a time, and another work-item could read one half of the
+// value. So atomic stores are exchanges, and unused exchanges remain exchanges.
 // RUN: kclc --link --print=report -cl-std=CL2.0 %s | FileCheck %s
 
 // CHECK-NOT: stg

@@ -1,11 +1,10 @@
-; What orders memory. The results of a kernel rarely show that something of this
-; is missing.
+; Barriers and fences. The results of a kernel rarely show that one of them is missing.
 ; RUN: kclc-llc -stop-after=finalize-isel -verify-machineinstrs %s | FileCheck %s
 
 @__kstr_gShaderLang = weak constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>, align 16
 
-; What has to be finished before a barrier lets anyone through comes first. The
-; barriers of OpenCL 2.0 end their blocks.
+; Fences before a barrier wait for the accesses that it
+; orders. The barriers of OpenCL 2.0 end their basic blocks.
 ; CHECK-LABEL: name: barriers
 ; CHECK-LABEL: bb.0
 ; CHECK:      FENCEl 1

@@ -1,5 +1,5 @@
-; A whole kernel: its inputs, its arguments in constant registers, and addresses
-; in both forms of the target.
+; A complete kernel: its inputs, its arguments in constant
+; registers, and its addresses with 32-bit and 64-bit pointers.
 ; RUN: kclc-llc -stop-after=finalize-isel -verify-machineinstrs -print-state %s | FileCheck %s
 ; RUN: kclc-llc -mtriple=kgpu_64 -stop-after=finalize-isel -verify-machineinstrs %s | FileCheck %s --check-prefix=WIDE
 
@@ -34,8 +34,8 @@
 ; CHECK-LABEL: bb.2.end:
 ; CHECK-NEXT: END 0
 
-; Pointers take two registers from an even one on. The last index is marked as
-; having no sign. The carry doesn't wait for the sum.
+; 64-bit pointers have two registers, beginning with an even one. The last index is marked as
+; unsigned. The carry doesn't depend on the sum.
 ; WIDE: COPY $xc86_0
 ; WIDE: ISHLri
 ; WIDE: FLOADg64

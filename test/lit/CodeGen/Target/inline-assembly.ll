@@ -1,4 +1,4 @@
-; Assembly in a kernel is parsed on its way into a listing.
+; Inline assembly is parsed before it is printed in a listing.
 ; RUN: kclc-llc -S %s | FileCheck %s
 
 target triple = "kgpu"

@@ -1,5 +1,5 @@
-// Both sides of the choice store to the same place: the optimiser makes one store of
-// them, which has no line of its own.
+// Both sides of the branch store to the same address: the
+// optimiser merges the stores, and the merged one has no line.
 // RUN: kclc --print=report %s | FileCheck %s --implicit-check-not="does not match" --implicit-check-not=joined-lines.cl:0
 // RUN: kclc --print=report --chip=k610v1 --64 -O3 %s | FileCheck %s --implicit-check-not="does not match" --implicit-check-not=joined-lines.cl:0
 

@@ -1,4 +1,4 @@
-// An ELF object tells where a program's functions and lines are.
+// An ELF object has symbols for the functions, and line tables.
 // RUN: kclc -g --print ir %s | kclc-llc -filetype=obj > %t.o
 // RUN: llvm-readobj --file-headers --symbols %t.o | FileCheck %s
 // RUN: llvm-dwarfdump --debug-line %t.o 2>&1 | FileCheck %s --check-prefix=LINES

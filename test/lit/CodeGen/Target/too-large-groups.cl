@@ -1,5 +1,5 @@
-// These chips run at most 8 waves of 64 work-items that compare and exchange in
-// local memory.
+// These chips run at most 8 waves of 64 work-items if
+// the kernel uses compare-and-swap in local memory.
 // RUN: not kclc --chip=k622v1 --link %s 2>&1 | FileCheck %s
 // RUN: kclc --chip=k630v1 --link %s 2>&1 | FileCheck --check-prefix=LATER %s
 

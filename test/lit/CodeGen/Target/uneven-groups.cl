@@ -1,13 +1,13 @@
-// Two processors share a work-group evenly. So many registers leave 384 work-items
-// room in six waves of 64, but not in four of 128, the last of which would be empty.
+// Two processors share a work-group evenly. With this many registers, 384 work-items fit into six
+// waves of 64, but not into four of 128, the last of which would be empty.
 // RUN: kclc --chip=k720v1 --link --print=report -DSIZE=384 %s | FileCheck %s
 // CHECK: "Max Concurrent Subgroups": "6"
 
-// Where the kernel needs waves of 128, some values go to memory.
+// If the kernel requires waves of 128, some values are spilled.
 // RUN: kclc --chip=k720v1 --link --print=report -DSIZE=384 -kstr-accelerate-16-bit=true %s | FileCheck --check-prefix=BIG %s
 // BIG: "Max Concurrent Subgroups": "4"
 
-// So do they where only eight waves may compare and exchange in local memory.
+// Some are also spilled where only eight waves may use compare-and-swap in local memory.
 // RUN: kclc --chip=k721v1 --link --print=report -DSIZE=640 -DEXCHANGES %s | FileCheck --check-prefix=EXCHANGE %s
 // EXCHANGE: "Max Concurrent Subgroups": "6"
 

@@ -1,4 +1,4 @@
-; The selector orders atomic accesses, so they have to reach it whole.
+; 64-bit atomic accesses aren't split, since instruction selection implements their memory order.
 ; RUN: kclc-opt -run=KGPUEmulate %s | FileCheck %s
 
 ; CHECK-LABEL: @f(

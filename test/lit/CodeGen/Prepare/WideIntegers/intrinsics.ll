@@ -1,5 +1,4 @@
-; What lanes exchange, and what accesses memory in a special way, keeps its
-; meaning when 64-bit integers are taken apart.
+; Splits the 64-bit operands of sub-group operations and exclusive accesses.
 ; RUN: kclc-opt -run=KGPUEmulate,instsimplify %s | FileCheck %s
 
 ; CHECK-LABEL: @lanes(
@@ -48,8 +47,8 @@ declare i1 @llvm.kgpu.subgroup.iallequal.i64(i64)
 declare i64 @llvm.kgpu.Ldx.i64.p1i64.i32.i32(i64 addrspace(1)*, i32, i32)
 declare i1 @llvm.kgpu.Stx.i1.p1i64.i64.i32.i32(i64 addrspace(1)*, i64, i32, i32)
 
-; Wishes for neighbouring registers go to the halves. Loads of several objects never come
-; in one access.
+; The hint for consecutive registers is applied to the halves. Loads of different objects can't be
+; merged, so they get no hint.
 ; CHECK-LABEL: @combined(
 ; CHECK: call void @llvm.kgpu.icombine4.i32(i32 %a_0, i32 %a_1, i32 %b_0, i32 %b_1)
 ; CHECK: call void @llvm.kgpu.icombine4.i32(i32 %{{.*}}, i32 0, i32 %a_0, i32 %a_1)

@@ -1,4 +1,5 @@
-; Three bytes as one number: no vector has the width that it gets.
+; Three bytes that are cast to an integer are combined with shifts: i24 is emulated in 32 bits, and
+; no vector of three bytes has that size.
 ; RUN: kclc-opt -run=KGPUEmulate %s | FileCheck %s
 ; CHECK-NOT: bitcast
 ; CHECK: shl i32 {{.*}}, 16

@@ -1,5 +1,5 @@
-; Integers of widths that the GPU lacks are computed in wider ones. What lies
-; above their own bits must not matter.
+; Integers of widths that the GPU lacks are emulated in wider
+; ones. The additional bits must not affect the result.
 ; RUN: kclc-opt -run=KGPUScalarization,KGPUEmulate,instsimplify %s | FileCheck %s
 
 ; CHECK-LABEL: @narrow(
@@ -19,7 +19,7 @@ define i1 @narrow(i32 %x, i32 %y) {
   ret i1 %r
 }
 
-; The sum of a loop's counter.
+; The sum of all values of an induction variable, n * (n - 1) / 2.
 ; CHECK-LABEL: @sum(
 ; CHECK-NOT: i33
 ; CHECK: ret i32
@@ -63,7 +63,7 @@ end:
 }
 declare i5 @llvm.umin.i5(i5, i5)
 
-; Vectors and structures as a whole.
+; Vectors and structures as one wide integer.
 ; CHECK-LABEL: @vector({{.*}} {
 ; CHECK-NOT: {{(load|store|xor|lshr|icmp ult) i96}}
 ; CHECK: ret i32
@@ -106,7 +106,7 @@ no:
   ret i32 0
 }
 
-; Two bits of a vector's element, as the instruction combiner writes it.
+; Two bits of a vector element, in the form that InstCombine produces.
 ; CHECK-LABEL: @piece(
 ; CHECK-NEXT: [[WORD:%.*]] = extractelement <4 x i32> %v, i{{.*}} 2
 ; CHECK-NEXT: [[HIGH:%.*]] = lshr i32 [[WORD]], 2
