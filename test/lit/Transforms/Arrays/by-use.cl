@@ -1,4 +1,4 @@
-// Which small arrays become tables and vectors depends on how they are used.
+// Small private arrays become tables, vectors or packed words, depending on their accesses.
 // RUN: kclc --print ir %s | FileCheck %s
 
 // CHECK-LABEL: @numbers(
@@ -30,7 +30,7 @@ kernel void many_reads(global int *to, int i, int n) {
     to[k] = t[i * k & 15];
 }
 
-// Four counters share a word as long as they stay below 256.
+// Four counters are packed into one word if they remain below 256.
 // CHECK-LABEL: @counts(
 // CHECK-NOT: alloca
 // CHECK: alloca [4 x i32]

@@ -1,4 +1,4 @@
-; A copy that is only read goes, but not one beyond the limits that somebody sets.
+; Removes copies that are only read, up to limits that options can set.
 ; RUN: kclc-opt -run=kgpu-array-copy-propagation %s | FileCheck %s --check-prefixes=CHECK,GLOBAL,LOCAL
 ; RUN: kclc-opt -run=kgpu-array-copy-propagation -min-elision-temp-array-size-local-src=9 %s | FileCheck %s --check-prefixes=CHECK,GLOBAL,NEAR
 ; RUN: kclc-opt -run=kgpu-array-copy-propagation -max-def-use-traversal-depth=0 %s | FileCheck %s --check-prefixes=CHECK,KEPT

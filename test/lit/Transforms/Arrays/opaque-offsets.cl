@@ -1,5 +1,5 @@
-// Each step of a pointer stays one choice, however many follow each other. An
-// array with few of them moves into registers.
+// A long chain of conditional pointer increments remains one select for each step. An array with
+// few steps is promoted to registers.
 // RUN: kclc --print ir %s | FileCheck %s
 
 #define STEP(N) if (from[N] & 1) p += 2; else ++p; sum = sum * 3 + *p;

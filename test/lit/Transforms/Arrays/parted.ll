@@ -1,5 +1,5 @@
-; Members get arrays of their own, and only the elements in use have a place there.
-; What is at known places then moves into registers.
+; Splits an array of structures into one array for each member, without the unused elements at both
+; ends. Elements with constant indexes are then promoted to registers.
 ; RUN: kclc-opt -run=kgpu-split-struct-arrays,sroa %s | FileCheck %s
 target triple = "kgpu"
 

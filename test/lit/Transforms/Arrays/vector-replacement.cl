@@ -1,4 +1,4 @@
-// What becomes of small private arrays where all are to be replaced.
+// Replaces all small private arrays, as an option requests.
 // RUN: kclc -O0 --print=nothing --output=%t %s
 // RUN: kclc --link --print=log '--link-options=-O2 -run-prelink-opt-pass -llvm -print-after=kgpu-array-copy-propagation -disable-arraytovectorrepl=false' %t 2>&1 | FileCheck %s
 

@@ -1,8 +1,8 @@
-; Long copies and fills, and those of unknown length, take a loop.
+; Expands long copies and fills, and those of unknown length, to loops.
 ; RUN: kclc-opt -run=kgpu-memory-loops %s | FileCheck %s
 target triple = "kgpu"
 
-; The last byte stays for selection.
+; The last byte is left to instruction selection.
 ; CHECK-LABEL: @known(
 ; CHECK:       phi i32 [ 16, %0 ]
 ; CHECK:       store <16 x i32> <i32 16843009,
@@ -12,7 +12,7 @@ define void @known(i8 addrspace(1)* %to) {
   ret void
 }
 
-; Where both ends may share bytes, the loop has to begin with the right one.
+; If source and destination may overlap, the loop has to begin at the right end.
 ; CHECK-LABEL: @moved(
 ; CHECK:       icmp ult i8 addrspace(1)* %from, %to
 ; CHECK-NOT:   call

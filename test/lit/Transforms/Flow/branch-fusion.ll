@@ -1,12 +1,12 @@
 ; RUN: kclc-opt -run=kgpu-branch-fusion %s | FileCheck %s
 
-; Arms that only differ in numbers choose these, and one does the work.
+; Merges arms that only differ in operands: PHIs select these for the common code.
 target triple = "kgpu"
 @__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>
 declare i32 @llvm.opencl.get.global.id(i32)
 
-; What remains promises no more than any of them. A case that does nothing
-; keeps its way.
+; The merged code has only the flags and the alignment
+; that all arms guarantee. An empty case keeps its edge.
 ; CHECK-LABEL: @neighbours(
 ; CHECK: switch i32 %way.x, label %end
 ; CHECK: = phi i32 [ -1, %left ], [ %w, %above ], [ 5, %far ]
@@ -56,7 +56,7 @@ end:
   ret void
 }
 
-; Each wave reads one place for all its lanes.
+; Not merged: the addresses are uniform, so each wave loads a single element.
 ; CHECK-LABEL: @shared(
 ; CHECK-COUNT-3: load i32
 define void @shared(i32 addrspace(1)* %p) #0 {
@@ -88,7 +88,7 @@ end:
   ret void
 }
 
-; One that leads into a loop doesn't become another entry of it.
+; Not merged: an arm that branches into the loop would become another entry of it.
 ; CHECK-LABEL: @entry(
 ; CHECK-COUNT-3: load i32
 define void @entry(i32 addrspace(1)* %p) {

@@ -1,4 +1,4 @@
-; Each way to a return gets its own, by option.
+; With an option, duplicates a return into its predecessors.
 ; RUN: kclc-opt -run=kgpu-return-duplication -simplifycfg-dup-ret %s | FileCheck %s
 
 ; CHECK-LABEL: @choice(

@@ -1,5 +1,5 @@
-// A sorting network: its loops become thousands of blocks, though each branch
-// asks for counters alone. One straight block is left of them.
+// Unrolling this sorting network creates thousands of blocks, although all branches depend on
+// induction variables only. After folding them, a single block remains.
 // RUN: kclc --print=ir %s | FileCheck %s
 #define LOOP _Pragma("unroll") for (int i = 0; i < 64; ++i)
 #define STEP(size, step)                                                       \

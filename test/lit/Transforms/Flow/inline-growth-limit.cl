@@ -1,5 +1,5 @@
-// The inliner leaves calls of a function that would bring hundreds of others,
-// however short it is, but none of a long one that constants make short.
+// A call isn't inlined if it would bring hundreds of others, however short its callee is. A long
+// function is inlined if its constant arguments make it short.
 // RUN: kclc --print=ir %s | FileCheck %s
 #define FIVE(F, X) (F(X) ^ F(X + 1) ^ F(X * 3) ^ F(X - 7) ^ F(X / 5))
 #define HASH(X) X = X * 5 ^ X >> 3, X = X * 7 ^ X >> 5, X = X * 9 ^ X >> 7;

@@ -1,4 +1,4 @@
-; An atomic operation is not copied for each way that comes to it.
+; Jump threading doesn't duplicate an atomic operation.
 ; RUN: kclc-opt -run=jump-threading %s | FileCheck %s
 target triple = "kgpu"
 

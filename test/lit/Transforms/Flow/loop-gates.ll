@@ -1,6 +1,8 @@
-; Lanes end an iteration in one block where they notice each other: what a lane does before it leaves stays in the loop.
+; Lanes reconverge in one block at the end of each iteration: the code that a lane executes before
+; it leaves the loop remains part of the loop.
 ; RUN: kclc-opt -run=kgpu-keep-loop-exits %s | FileCheck %s
-; They branch from where they are once the blocks have their order, and go on to the next iteration in one place.
+; After block ordering, lanes leave the loop from where
+; they are, and a single block branches to the header.
 ; RUN: kclc-opt -run=kgpu-keep-loop-exits,kgpu-block-order %s | FileCheck %s --check-prefix=OPEN
 target triple = "kgpu"
 

@@ -1,11 +1,11 @@
 ; RUN: kclc-opt -run=kgpu-switch-to-selects,kgpu-loop-if-conversion %s | FileCheck %s
 
-; Short branches in loops, and switches that choose values, become selects.
+; Converts short branches in loops, and switches that select values, to selects.
 target triple = "kgpu"
 @__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>
 declare i32 @llvm.opencl.get.global.id(i32)
 
-; Two tests that lead to one place, around what they skip: one block is left.
+; Merges two branches around the same code, so that the loop has a single block.
 ; CHECK-LABEL: @smaller(
 ; CHECK: loop:
 ; CHECK-NOT: br
@@ -39,7 +39,7 @@ end:
   ret i32 %sum
 }
 
-; A load may lead outside of its buffer in the other lanes.
+; Not converted: the other lanes may load from outside of the buffer.
 ; CHECK-LABEL: @guarded(
 ; CHECK: br i1 %inside, label %read, label %rest
 define i32 @guarded(i32 addrspace(1)* %p, i32 %n) {
@@ -64,7 +64,7 @@ end:
   ret i32 %sum
 }
 
-; All lanes add what most of them need: each element of a multiply-add is one step.
+; All lanes execute an addition that most of them need. It costs one instruction for each component.
 ; CHECK-LABEL: @others(
 ; CHECK: select i1 %own, <4 x float> %r, <4 x float>
 ; CHECK-NEXT: %next
@@ -94,7 +94,7 @@ end:
 }
 declare <4 x float> @llvm.fmuladd.v4f32(<4 x float>, <4 x float>, <4 x float>)
 
-; Neighbours are a range, and nobody asks for what never comes.
+; Adjacent cases become a range check, and unreachable ones aren't tested.
 ; CHECK-LABEL: @table(
 ; CHECK: [[FROM:%.*]] = sub i8 %x, 9
 ; CHECK-NEXT: [[SOME:%.*]] = icmp ule i8 [[FROM]], 1
@@ -121,7 +121,7 @@ end:
   ret i32 %r
 }
 
-; The last of several comparisons with one number joins those of the switch.
+; A comparison in the default destination is merged with the cases.
 ; CHECK-LABEL: @blank(
 ; CHECK: [[IN:%.*]] = icmp ule i8 %{{.*}}, 4
 ; CHECK-NEXT: ret i1 [[IN]]

@@ -1,6 +1,6 @@
 // RUN: kclc --link --chip=0x44021400 --print=report %s | FileCheck %s
 
-// Blocks stand in the order in which they run: no loop leads around another.
+// Blocks are in the order of execution, so that no jump is needed around a loop.
 kernel void wings(global float *out, local float *near, global const float *in,
                   int n) {
   const int id = get_local_id(0), size = get_local_size(0);

@@ -1,4 +1,4 @@
-; Sums and products of a loop move to the one way on which they do something.
+; Moves additions and multiplications in a loop to the only path on which they have an effect.
 ; RUN: kclc-opt -run=kgpu-op-into-phi %s | FileCheck %s
 target triple = "kgpu"
 
@@ -10,7 +10,7 @@ target triple = "kgpu"
 ; CHECK: join:
 ; CHECK: phi float [ %both, %some ], [ 0.000000e+00, %head ]
 ; CHECK: phi i32 [ %sum, %some ], [ %o, %head ]
-; The division by zero isn't zero, and two ways bring something to multiply.
+; Not moved: 0 / 0 isn't 0, and both predecessors would have to compute the integer product.
 ; CHECK: %quotient = fdiv float %p, %q
 ; CHECK: %product = mul i32 %x, %o
 define void @loop(i32 %o, i32 %n, float %g, i32* %out, float* %fout) {

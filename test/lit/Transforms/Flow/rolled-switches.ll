@@ -1,4 +1,4 @@
-; Five cases that differ in a number become one.
+; Merges five cases that differ in a constant.
 ; RUN: kclc-opt -run=switchrolling,instcombine %s | FileCheck %s
 
 ; CHECK-LABEL: @rising(
@@ -61,7 +61,7 @@ end:
   ret void
 }
 
-; The fourth case asks another question.
+; Not merged: the comparison of the fourth case has another predicate.
 ; CHECK-LABEL: @comparisons(
 ; CHECK:       switch
 define i1 @comparisons(i32 %x, i32 %y) {
@@ -90,7 +90,8 @@ end:
   ret i1 %r
 }
 
-; The last one has the number of the first.
+; Not merged: the last constant isn't a linear function
+; of the case value, but equal to the first one.
 ; CHECK-LABEL: @numbers(
 ; CHECK:       switch
 define void @numbers(i32 %x) {
@@ -120,7 +121,7 @@ end:
 
 declare i32 @f(i32, i32)
 
-; Variables are not the same for being alike.
+; The cases use different variables, even though these are identical.
 ; CHECK-LABEL: @variables(
 ; CHECK: switch
 define i32 @variables(i32 %x, i32 %y) {

@@ -1,13 +1,13 @@
 ; RUN: kclc-opt -run=speculate-arms %s | FileCheck %s
 
-; What the ways behind a branch have in common.
+; If-conversion of branches whose paths have operations in common.
 target triple = "kgpu"
 @__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>
 declare i32 @llvm.opencl.get.global.id(i32)
 declare float @llvm.kgpu.rcp.f32(float)
 
-; All lanes read, those without a neighbour their own element: both loads start
-; together.
+; All lanes load, those without a neighbour from their own element. That allows both loads to be
+; pending at the same time.
 ; CHECK-LABEL: @neighbours(
 ; CHECK: %[[OTHER:.*]] = select i1 %c, i32 %j, i32 %i
 ; CHECK: %[[PLACE:.*]] = getelementptr inbounds float, float addrspace(1)* %a, i32 %[[OTHER]]
@@ -44,7 +44,7 @@ end:
   ret void
 }
 
-; One load alone would wait for the choice of its address.
+; A single load isn't speculated, since it would wait for the select of its address.
 ; CHECK-LABEL: @neighbour(
 ; CHECK: br i1 %c
 define spir_kernel void @neighbour(float addrspace(1)* %a) {
@@ -63,7 +63,7 @@ end:
   ret void
 }
 
-; There is no memory that the others surely reach.
+; Not speculated: there is no address that the other lanes can safely load from.
 ; CHECK-LABEL: @unknown(
 ; CHECK: br i1 %c
 ; CHECK: br i1 %d
@@ -92,7 +92,7 @@ end:
 }
 declare void @use(i32)
 
-; Both ways divide by one number, and write to one place.
+; Both paths compute the same reciprocal, and store to the same address.
 ; CHECK-LABEL: @quotients(
 ; CHECK-COUNT-1: call float @llvm.kgpu.rcp
 ; CHECK-NOT: call float @llvm.kgpu.rcp

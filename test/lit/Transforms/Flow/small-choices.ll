@@ -1,6 +1,6 @@
 ; RUN: kclc-opt -run=speculate-arms %s | FileCheck %s
 
-; In kernels one choice between next to nothing takes less than a branch.
+; In kernels, a single select of cheap values costs less than a branch.
 target triple = "kgpu"
 @__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>
 
@@ -17,7 +17,7 @@ end:
   ret i32 %r
 }
 
-; Sorts exchange two numbers.
+; Two selects, as in the swap of a sort, cost more.
 ; CHECK-LABEL: @two(
 ; CHECK-NOT: select
 define i32 @two(i1 %c, i32 %x, i32 %y) {

@@ -1,5 +1,5 @@
-; Who sets limits gets selects within them. A pixel that an arm discards is
-; discarded behind the branch.
+; Options limit the arms that are speculated. A pixel
+; that an arm discards is discarded after the branch.
 ; RUN: kclc-opt -run=speculate-arms %s | FileCheck %s
 ; RUN: kclc-opt -run=speculate-arms -bb-spec-threshold=2 %s | FileCheck %s --check-prefixes=CHECK,TWO
 ; RUN: kclc-opt -run=speculate-arms -new-gen-sel=false %s | FileCheck %s --check-prefix=OFF
@@ -26,7 +26,7 @@ end:
   ret <2 x i32> %r
 }
 
-; A sum of two instructions: only a limit lets all lanes compute it.
+; Two instructions in an arm are only speculated with a suitable limit.
 ; CHECK-LABEL: @plain(
 ; TWO: select i1 %c, i32 0, i32 %b
 define i32 @plain(i1 %c, i32 %x) {
@@ -40,7 +40,7 @@ end:
   ret i32 %r
 }
 
-; The product costs too much, and a store is never computed always.
+; A multiplication is too expensive, and stores are never speculated.
 ; CHECK-LABEL: @dear(
 ; CHECK-NOT: select
 define i32 @dear(i1 %c, i1 %d, i32 %x, i32* %p) #0 {

@@ -1,4 +1,4 @@
-; Each way to the end has its own constant for the calls there.
+; Duplicates the last block for each predecessor, so that its calls have a constant argument.
 ; RUN: kclc-opt -run=ir-taildup %s | FileCheck %s
 ; RUN: kclc-opt -run=ir-taildup -ir-taildup-heur-min-num-calls=6 %s | FileCheck %s --check-prefix=FEW
 target triple = "kgpu"
@@ -31,7 +31,7 @@ end:
 }
 declare i32 @llvm.kgpu.umul24.i32(i32, i32)
 
-; Functions that get the constant are inlined with it.
+; Called functions are inlined with the constant.
 ; CHECK-LABEL: @inlined(
 ; FEW-LABEL: @inlined(
 ; CHECK-NOT: call
@@ -59,7 +59,7 @@ define i32 @product(i32 %x, i32 %n) {
   ret i32 %r
 }
 
-; Both ways of a branch may lead to the end.
+; Both edges of a branch may go to the last block.
 ; CHECK-LABEL: @twice(
 ; CHECK: call i32 @llvm.kgpu.umul24.i32(i32 %x, i32 {{7|9}})
 ; CHECK: ret i32
@@ -81,7 +81,7 @@ end:
   ret i32 %h
 }
 
-; A function that stays where it is gains nothing from the constant.
+; Not duplicated: a function that isn't inlined doesn't benefit from the constant.
 ; CHECK-LABEL: @kept(
 ; CHECK: ret i32
 ; CHECK-NOT: ret i32

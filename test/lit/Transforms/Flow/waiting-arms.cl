@@ -1,7 +1,7 @@
 // RUN: kclc --link --chip=0x44021400 --print=report %s | FileCheck %s
 
-// Each step of the arms waits for the one before, so that both together take no
-// longer than one.
+// If-conversion: each operation in the arms waits for the previous
+// one, so that both arms together take no longer than one.
 kernel void gamma(global float *p) {
   const float x = p[get_global_id(0)];
   float y;

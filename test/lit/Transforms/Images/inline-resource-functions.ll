@@ -1,4 +1,4 @@
-; Calls can't pass images on.
+; Functions with image parameters are inlined, since calls can't pass images.
 ; RUN: kclc-opt -run=kgpu-inline-resource-functions %s | FileCheck %s
 target triple = "kgpu"
 %opencl.image2d_ro_t = type opaque

@@ -1,4 +1,4 @@
-// The slots of a chip are few: a program that needs more learns which.
+// Reports kernels that need more slots for images or samplers than the chip has.
 // RUN: not kclc %s -cl-std=CL3.0 --link 2>&1 | FileCheck %s
 
 #define EIGHT(M, N) M(N##0) M(N##1) M(N##2) M(N##3) M(N##4) M(N##5) M(N##6) M(N##7)

@@ -1,6 +1,6 @@
-// Elements that a kernel only reads come as texels; its copy reads memory, for launches
-// in which one of these buffers is another argument, too. What is read in part, written,
-// or read in another way stays a pointer.
+// Buffers whose elements are only loaded as a whole are read as textures. A copy of the kernel
+// loads from memory, for launches in which such a buffer is another argument, too. Buffers that are
+// written, or loaded in part or by another type, remain pointers.
 // RUN: kclc --link --print=report '--link-options= -run-prelink-opt-pass -llvm -enable-pointer-to-image' %s | FileCheck %s
 
 // CHECK:      "Name": "k"

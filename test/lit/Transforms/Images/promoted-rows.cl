@@ -1,4 +1,4 @@
-// One sample brings four neighbouring words of a buffer that is read as a texture.
+// One sample loads four adjacent words of a buffer that is read as a texture.
 // RUN: kclc --link --print=report '--link-options= -run-prelink-opt-pass -llvm -enable-pointer-to-image' %s | FileCheck %s
 
 // CHECK:     isam.v{{.*}}(xyzw)

@@ -1,8 +1,8 @@
-; Four neighbours in a row, in any order and written in any way: one gather, from
-; one to the left of the first read.
+; Merges reads of four adjacent texels of a row into a gather, whatever the order of the reads and
+; the form of their coordinates. Here, it begins one texel to the left of the first read.
 ; RUN: kclc-opt -run=LowerHighLevelIntrinsics,instcombine %s | FileCheck %s
 ; RUN: sed "/aux.sampler/d" %s | kclc-opt -run=LowerHighLevelIntrinsics | FileCheck %s --check-prefix=ALONE
-; Not always neighbours:
+; The texels may not be adjacent:
 ; RUN: sed "s/^  %%x3 = .*/%%x3 = or i32 %%x, 1/" %s | kclc-opt -run=LowerHighLevelIntrinsics | FileCheck %s --check-prefix=ALONE
 ; RUN: sed "s/^  %%x3 = .*/%%n = add i32 %%x, 1\n%%x3 = and i32 %%n, 255/" %s | kclc-opt -run=LowerHighLevelIntrinsics | FileCheck %s --check-prefix=ALONE
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
@@ -45,7 +45,7 @@ define float @row(i32 %x, i32 %y) {
   ret float %r
 }
 
-; Reads over both ways of a branch come in front of it.
+; Reads in both arms of a branch are merged before it.
 ; CHECK-LABEL: @arms(
 ; CHECK:     gather.4x
 ; CHECK:     br i1 %c
@@ -83,7 +83,7 @@ end:
   ret float %r
 }
 
-; The last one lies in another row.
+; Not merged: the last texel is in another row.
 ; CHECK-LABEL: @corner(
 ; CHECK-COUNT-4: isample
 define float @corner(<2 x i32> %at) {
@@ -101,7 +101,7 @@ define float @corner(<2 x i32> %at) {
   ret float %r
 }
 
-; One of them is wanted in half precision.
+; Not merged: one of the results is used in half precision.
 ; CHECK-LABEL: @widths(
 ; CHECK-COUNT-4: isample
 define float @widths(i32 %x, i32 %y) {

@@ -1,5 +1,5 @@
-; Sixty-four work-items count in words of local memory. Four neighbours put their
-; numbers together first, and one of them adds them: the result stays.
+; 64 work-items modify the same word of local memory. Groups of four adjacent lanes combine their
+; operands first, and one of them executes the atomic operation. The result is the same.
 ; RUN: sed '$d' %s > %t.plain.ll
 ; RUN: run-shader --head=%S/../../Shaders/Inputs/compute.ll %t.plain.ll | FileCheck %s
 ; RUN: run-shader --head=%S/../../Shaders/Inputs/compute.ll %s | FileCheck %s
@@ -9,7 +9,7 @@
 ; CHECK:      dst[0] = 2079
 ; CHECK-NEXT: dst[1] = 2079
 
-; Words that differ between neighbours keep their accesses.
+; Not combined if adjacent lanes access different words.
 ; IR-LABEL: @main(
 ; IR:       atomicBB:
 ; IR-NEXT:  call i32 @llvm.atomic.load.add

@@ -1,5 +1,5 @@
-; Arrays that stay as they are: one whose rows nobody can tell apart, one whose address
-; somebody else gets, and one that lanes read in rows already.
+; Arrays that aren't transposed: one whose dimensions are unknown, one whose address is passed to a
+; function, and one in which adjacent lanes already access adjacent elements.
 ; RUN: kclc-opt -run=mat %s | FileCheck %s --implicit-check-not=transposed --implicit-check-not="getelementptr inbounds"
 
 @overlapping = internal addrspace(3) global [256 x i32] undef

@@ -1,7 +1,7 @@
 ; RUN: kclc-opt -run=packed-variables %s | FileCheck %s
 
-; Two floats stand side by side; another type, and a number that others know,
-; stay. Arrays that are read at six places together take turns.
+; Two floats are packed into an array. A variable of another type, and one that is visible outside
+; of the module, aren't. Arrays that are often accessed at the same index are interleaved.
 target triple = "kgpu"
 
 @a = internal addrspace(3) global float undef

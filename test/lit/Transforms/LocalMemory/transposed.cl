@@ -1,5 +1,5 @@
-// Each work-item reads columns. Turned around, they are rows, of which one access
-// reads four elements; the results stay.
+// Each work-item reads columns. After transposing the array, these are rows, and one access loads
+// four elements. The results are the same.
 // RUN: rm -rf %t && mkdir %t && cp %S/Inputs/transposed.json %t/index.json
 // RUN: kclc --print=ir -O3 %s > %t/plain.ll
 // RUN: kclc-opt -run=mat,instcombine %t/plain.ll > %t/transposed.ll

@@ -1,4 +1,4 @@
-; An optimisation that copies a barrier of another front end is an error.
+; Reports an error if an optimisation duplicates a barrier of another front end.
 ; RUN: not kclc-opt -run=kgpu-count-barriers,loop-unroll,kgpu-check-barriers %s 2>&1 | FileCheck %s --check-prefix=COPIED
 ; RUN: kclc-opt -run=kgpu-count-barriers,loop-unroll,kgpu-check-barriers -disable-dup-barrier-detection %s | FileCheck %s
 ; RUN: kclc-opt -run=kgpu-count-barriers,kgpu-check-barriers %s | FileCheck %s

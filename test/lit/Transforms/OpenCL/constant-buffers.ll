@@ -1,7 +1,8 @@
 ; RUN: kclc-opt -run=kgpu-constant-buffers %s | FileCheck %s
 
-; The kernel reads 40 bytes of its second argument. How far it reads the third
-; depends on the run, and what becomes of the fourth is not known.
+; Records the size of constant buffers. The kernel reads 40 bytes of
+; its second argument. The accessed size of the third one depends on a
+; variable index, and the fourth one is passed to an unknown function.
 ; CHECK: !max_constant_size = !{![[ENTRY:[0-9]+]]}
 ; CHECK: ![[ENTRY]] = !{void {{.*}} @k, ![[SIZES:[0-9]+]]}
 ; CHECK: ![[SIZES]] = !{i32 1, i32 40}

@@ -1,5 +1,5 @@
-; Complete vectors come from one call where an option asks for it: those of
-; literals, and those that built-in functions make of the values of each element.
+; With an option, a single call creates a complete vector: one option is for vector literals,
+; another one for built-in functions that compute a result for each element.
 ; RUN: kclc-opt -run=kgpu-create-maps -no-create-map-vec-cons=0 %s | FileCheck %s --check-prefixes=CHECK,LITERAL
 ; RUN: kclc-opt -run=kgpu-create-maps -no-create-map-cl-builtins=0 %s | FileCheck %s --check-prefixes=CHECK,CALLS
 
@@ -25,7 +25,7 @@ define <2 x float> @calls() {
   ret <2 x float> %v1
 }
 
-; Something else knows the vector on the way.
+; Not replaced: the incomplete vector has another use.
 ; CHECK-LABEL: @shared(
 ; CHECK-NEXT: insertelement
 ; CHECK-NEXT: insertelement

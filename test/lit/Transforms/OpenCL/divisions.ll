@@ -1,6 +1,6 @@
 ; RUN: kclc-opt -run=kgpu-replace-idiv,kgpu-replace-fdiv %s | FileCheck %s
 
-; A quotient and a remainder of the same numbers need one call.
+; The quotient and the remainder of the same operands need only one call.
 ; CHECK-LABEL: @both
 ; CHECK:      %[[Q:.*]] = call i64 @_Z6__idivll(i64 %x, i64 %y)
 ; CHECK-NEXT: %[[P:.*]] = mul i64 %[[Q]], %y
@@ -21,7 +21,7 @@ define <2 x i64> @vector(<2 x i64> %x, <2 x i64> %y) {
   ret <2 x i64> %r
 }
 
-; The code generator divides these.
+; The code generator expands 32-bit divisions.
 ; CHECK-LABEL: @narrow
 ; CHECK:         sdiv i32
 define i32 @narrow(i32 %x, i32 %y) {
@@ -42,8 +42,8 @@ define float @float(float %x, float %y) {
   ret float %r
 }
 
-; Small divisors need no care, nor do programs that allow it. Reciprocals are
-; left to the code generator.
+; If the divisor is known to be small, or the program allows less precision, the operands aren't
+; scaled. Reciprocals are left to the code generator.
 ; CHECK-LABEL: @careless
 ; CHECK:         fdiv float 1.000000e+00, %y
 ; CHECK-NOT:     fcmp
@@ -64,7 +64,7 @@ define float @careless(float %x, float %y, i32 %i) {
 }
 declare float @llvm.sqrt.f32(float)
 
-; The sum stays far below the largest numbers, the square doesn't.
+; The sum is known to be far below the largest float, the square isn't.
 ; CHECK-LABEL: @bounded
 ; CHECK-NOT:     fcmp
 ; CHECK:         ret

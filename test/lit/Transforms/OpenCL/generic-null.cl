@@ -1,4 +1,4 @@
-// Null is null in every kind of memory: no cast asks which kind it is in.
+// A null pointer is null in every address space, so that a comparison needs no cast.
 // RUN: kclc --64 -cl-std=CL2.0 --print=ir %s | FileCheck %s
 // CHECK-LABEL: @null_pointer(
 // CHECK-NOT: addrspacecast

@@ -2,8 +2,8 @@
 
 @shared = internal addrspace(3) global [4 x i32] undef
 
-; All calls pass private memory, some through another function. Its layout
-; remains the one of generic accesses, which load several words at once.
+; All calls pass private memory, some of them through another function. It keeps the layout for
+; generic accesses, which load several words at once.
 ; CHECK: define internal i32 @inner(i32* nocapture %p, i32 %n) !kgpu.private.per.lane
 ; CHECK-NEXT: %[[P:.*]] = addrspacecast i32* %p to i32 addrspace(4)*
 ; CHECK-NEXT: load i32, i32 addrspace(4)* %[[P]]
@@ -22,7 +22,7 @@ define internal i32 @outer(i32 addrspace(4)* %p, i32 addrspace(4)* %q) {
   ret i32 %c
 }
 
-; Null tells nothing, and neither does an address from memory.
+; The address space of null is unknown, and so is that of a pointer loaded from memory.
 ; CHECK: define internal void @unclear(i32 addrspace(4)* %p, i32 addrspace(4)* %q)
 define internal void @unclear(i32 addrspace(4)* %p, i32 addrspace(4)* %q) {
   store i32 1, i32 addrspace(4)* %p
@@ -41,7 +41,7 @@ define void @kernel(i32 addrspace(1)* %out, i32 addrspace(4)* addrspace(1)* %tab
   %o = addrspacecast i32 addrspace(1)* %out to i32 addrspace(4)*
 ; CHECK: call i32 @inner(i32* %{{.*}}, i32 2)
   %x = call i32 @inner(i32 addrspace(4)* %p, i32 2)
-; Where the calls disagree, a pointer stays generic.
+; The parameter remains generic if the calls pass different address spaces.
 ; CHECK: call i32 @outer(i32* %{{.*}}, i32 addrspace(4)* %s)
 ; CHECK: call i32 @outer(i32* %{{.*}}, i32 addrspace(4)* %o)
   %y = call i32 @outer(i32 addrspace(4)* %p, i32 addrspace(4)* %s)

@@ -1,5 +1,5 @@
-; The runtime adds no negative distances to addresses: what somebody points in front
-; of gets room there.
+; The runtime doesn't support negative offsets in relocations, so a variable with a pointer to an
+; address below it is preceded by padding.
 ; RUN: kclc-opt -run=kgpu-global-packing %s | FileCheck %s
 target datalayout = "e-p:32:32-p1:64:64"
 target triple = "kgpu_64"

@@ -1,4 +1,4 @@
-; What a kernel says of itself does not reach those that call it.
+; The attributes of a kernel don't apply to kernels that call it.
 ; RUN: kclc-opt -run=kgpu-kernel-stubs,always-inline %s | FileCheck %s
 
 ; CHECK:      define internal void @__kernelbody_called(i32 %x) {

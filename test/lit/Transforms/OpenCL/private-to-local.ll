@@ -1,11 +1,11 @@
 ; RUN: kclc-opt -run=kgpu-private-to-local %s | FileCheck %s
 
 ; CHECK: @k.a = internal addrspace(3) global [64 x [80 x i32]] undef, align 4
-; Each work-item's bytes start at a multiple of four.
+; The elements for each work-item are aligned to four bytes.
 ; CHECK: @aligned.a = internal addrspace(3) global [64 x <{ [5 x i8], [3 x i8] }>] undef, align 4
 ; CHECK-NOT: addrspace(3) global
 
-; 32 KB are 512 bytes for each of 64 work-items: room for the larger array only.
+; 32 KB are 512 bytes for each of 64 work-items, enough for the larger array only.
 ; CHECK-LABEL: @k(
 ; CHECK:         %[[OWN:.*]] = getelementptr inbounds {{.*}} @k.a, i32 0, i32 %{{.*}}
 ; CHECK:         %b = alloca [60 x i32]
@@ -42,7 +42,8 @@ define void @aligned() "kgpu.attr"="kernel" {
   ret void
 }
 
-; Others see the array, or it meets another one, or there is local memory.
+; Not moved: the address escapes, a PHI merges it with
+; another pointer, or the kernel uses local memory.
 ; CHECK-LABEL: @escapes(
 ; CHECK:         alloca i32
 define void @escapes() "kgpu.attr"="kernel" {
@@ -78,7 +79,7 @@ define void @asks() "kgpu.attr"="kernel" {
   call void asm sideeffect "", "lm_size"(i32 2048)
   ret void
 }
-; Lanes exchange values through local memory.
+; Not moved: shuffles go through local memory.
 ; CHECK-LABEL: @shuffles(
 ; CHECK:         alloca i32
 define void @shuffles(i32 %v, i32 %from) "kgpu.attr"="kernel" {

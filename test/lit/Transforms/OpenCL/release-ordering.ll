@@ -1,5 +1,5 @@
-; Two reads of memory that the runtime keeps for it return when earlier writes have
-; arrived. A release to fewer than all devices needs none, nor do other chips.
+; After a release to all devices, two loads from scratch memory of the runtime wait until earlier
+; writes have completed. A release to a smaller scope needs none, nor do other chips.
 ; RUN: kclc-opt -chip=0x07010000 -run=kgpu-release-ordering %s | FileCheck %s
 ; RUN: kclc-opt -chip=0x44021400 -run=kgpu-release-ordering %s | FileCheck %s --check-prefix=OTHER
 target triple = "kgpu_64"

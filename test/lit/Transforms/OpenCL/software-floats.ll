@@ -1,4 +1,4 @@
-; Sums, products and comparisons by the library, as an option asks for it.
+; Replaces float arithmetic and comparisons with library calls, as an option requests.
 ; RUN: kclc-opt -run=kgpu-software-floats %s | FileCheck %s --check-prefixes=CHECK,PLAIN
 ; RUN: kclc-opt -run=kgpu-software-floats -replace-extra-for-fptest %s | FileCheck %s --check-prefixes=CHECK,TEST
 

@@ -12,8 +12,8 @@
 ; CHECK:       define void @[[COPY]]()
 ; CHECK-NEXT:    call void @[[LEAF:leaf.+]]()
 ; CHECK:       define void @[[LEAF]]()
-; The function that the second kernel keeps calls a copy, of which the third one
-; must not make another.
+; The second kernel keeps the original function, which now calls a copy. The third kernel must not
+; create another copy of that one.
 ; CHECK:       define void @[[OWN]]()
 ; CHECK-NEXT:    call void @[[LEAF_OF_C]]()
 ; CHECK:       define void @[[LEAF_OF_C]]()

@@ -1,5 +1,5 @@
-; What one way needs is computed there. A derivative needs its neighbours: it goes
-; where all pixels go, past a branch on a constant buffer, and no further.
+; Sinks instructions to the path that uses them. A derivative needs the adjacent pixels, so it only
+; moves past branches that all pixels take, such as one on a constant buffer.
 ; RUN: kclc-opt -run=AdvSink %s | FileCheck %s
 
 ; CHECK-LABEL: @derivatives(
@@ -27,7 +27,7 @@ end:
   ret float %r
 }
 
-; A pixel that ended in between would be missing.
+; Not moved: a pixel that is killed in between would be missing.
 ; CHECK-LABEL: @ending(
 ; CHECK-NEXT: entry:
 ; CHECK:      call float @llvm.kgpu.dsx
@@ -49,8 +49,8 @@ end:
   ret float %r
 }
 
-; Into the branch, but neither into the loop nor, as it would keep two registers in
-; place of one, to where both ways meet.
+; Sinks into the branch, but neither into the loop nor to
+; the join if that extends two live ranges instead of one.
 ; CHECK-LABEL: @normal(
 ; CHECK-NEXT: entry:
 ; CHECK-NEXT:   %sum = add

@@ -1,6 +1,6 @@
 ; RUN: kclc-opt -run=kgpu-common-code-hoisting %s | FileCheck %s
 
-; Both branches may need the address: it is computed once, in front of them.
+; Both branches may use the address: it is computed once, in the common dominator.
 define void @twice(i32 %n, i32 %m, i1 %a, i1 %b) {
 ; CHECK-LABEL: @twice(
 ; CHECK-NEXT: entry:
@@ -26,7 +26,8 @@ end:
   ret void
 }
 
-; Only one of the sides runs. A test of bits costs nothing beside its comparison.
+; Not hoisted: only one of both sides is executed. The
+; AND is free, since it is part of the comparison.
 define void @once(i32 %n, i32 %m, i1 %a) {
 ; CHECK-LABEL: @once(
 ; CHECK-NEXT: entry:
@@ -56,7 +57,7 @@ done:
   ret void
 }
 
-; What runs after a loop stays out of it, also where the loop has two ends.
+; Instructions after a loop aren't hoisted into it, even if it has two exits.
 define void @behind(i32 %n, i32 %m, i1 %a) {
 ; CHECK-LABEL: @behind(
 ; CHECK: loop:
@@ -79,7 +80,7 @@ second:
   ret void
 }
 
-; One lane runs the preamble, and others have nothing from it.
+; Only one lane executes the preamble, so the other lanes can't use its values.
 define void @main(i32 %n, i1 %a) {
 ; CHECK-LABEL: @main(
 ; CHECK: add

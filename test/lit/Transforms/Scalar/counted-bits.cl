@@ -1,4 +1,4 @@
-// Programs that count bits in steps mean one instruction.
+// Recognises population counts in several steps.
 // RUN: kclc %s --print=ir | FileCheck %s
 
 // CHECK-LABEL: @count(
@@ -42,7 +42,7 @@ kernel void wide(global ulong *p) {
   p[get_global_id(0)] = (x & 0xffffffff) + (x >> 32);
 }
 
-// The last mask isn't needed where only the low bits of the sum are.
+// The last mask is redundant if only the low bits of the sum are used.
 // CHECK-LABEL: @narrow(
 // CHECK: call i64 @llvm.ctpop.i64(
 // CHECK-NOT: {{= (and|add)}}
@@ -53,7 +53,7 @@ kernel void narrow(global ulong *p, global int *to) {
   *to = (x & 0xffffffff) + (x >> 32);
 }
 
-// Nor are masks between sums that fit into a byte.
+// So are masks between sums that fit into a byte.
 // CHECK-LABEL: @bytes(
 // CHECK: call i64 @llvm.ctpop.i64(
 // CHECK-NOT: {{= (and|add)}}
@@ -69,7 +69,7 @@ kernel void bytes(global long *p) {
   *p = x & 0x7f;
 }
 
-// A loop that looks at one bit after the other is gone.
+// Replaces a loop that tests one bit after the other.
 // CHECK-LABEL: @loop(
 // CHECK-NOT: br
 // CHECK: call i32 @llvm.ctpop.i32(

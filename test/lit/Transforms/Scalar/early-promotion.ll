@@ -1,6 +1,6 @@
 ; RUN: kclc-opt -run=kgpu-early-promotion %s | FileCheck %s
 
-; What is written again stays: a phi would hide the width that is counted in.
+; Variables with several stores aren't promoted yet: a PHI would hide the width of the addition.
 ; CHECK-LABEL: @sum(
 ; CHECK-NEXT: entry:
 ; CHECK-NEXT: %total = alloca i8
@@ -24,7 +24,8 @@ exit:
   ret i8 %result
 }
 
-; What an arm only reads is loaded in front of the branch, not in the arm.
+; A variable that is only loaded for a PHI isn't promoted,
+; since its load would sink into that side of the branch.
 ; CHECK-LABEL: @choice(
 ; CHECK-NEXT: entry:
 ; CHECK-NEXT: %y = alloca i32

@@ -2,7 +2,8 @@
 ; RUN: kclc-opt -run=EarlySimplifyInstructions -combine-add-cmp=false -extract-element-min-bit-size=64 %s | FileCheck %s --check-prefix=OTHER
 target triple = "kgpu"
 
-; Short tables are read: 64 bits are none of the 2048 that pay.
+; The elements of a short vector are replaced with a linear function of the index, if the vector has
+; at least the size that an option sets: 2048 bits by default.
 ; CHECK-LABEL: @element(
 ; CHECK: extractelement
 ; OTHER-LABEL: @element(
@@ -22,7 +23,7 @@ define i16 @uneven(i32 %i) {
   ret i16 %x
 }
 
-; The comparison doesn't wait for the sum.
+; The comparison uses %x, so that it doesn't wait for the addition.
 ; CHECK-LABEL: @compare(
 ; CHECK: icmp eq i32 %x, 7
 ; OTHER-LABEL: @compare(
@@ -34,7 +35,7 @@ define i32 @compare(i32 %x) {
   ret i32 %r
 }
 
-; A sum that stops at the limits of its type takes one instruction.
+; Recognises saturating addition.
 ; CHECK-LABEL: @limited(
 ; CHECK-NEXT: %[[SUM:.*]] = call i32 @llvm.sadd.sat.i32(i32 %x, i32 %y)
 ; CHECK-NEXT: ret i32 %[[SUM]]
@@ -55,7 +56,7 @@ define i32 @limited(i32 %x, i32 %y) {
   ret i32 %r
 }
 
-; A shader's address stays in one piece.
+; The two words of an address in a shader are combined as a vector.
 ; CHECK-LABEL: @words(
 ; CHECK: %[[HALF:.*]] = insertelement <2 x i32> undef, i32 %low, i64 0
 ; CHECK-NEXT: %[[WORDS:.*]] = insertelement <2 x i32> %[[HALF]], i32 %high, i64 1
@@ -74,7 +75,8 @@ define i64 @words() {
 declare i32 @llvm.kgpu.global.iget.reg.i32.p0v4i32(<4 x i32>*, i32, i32)
 declare <3 x i32> @llvm.kgpu.global.vec.get.reg.v3i32.p0v4i32(<4 x i32>*, i32, i32)
 
-; Elements of one buffer are as far apart as their indexes, also by generic pointers.
+; The difference of two addresses in the same buffer
+; is that of their indexes, also for generic pointers.
 ; CHECK-LABEL: @distance(
 ; CHECK-NOT: ptrtoint
 ; CHECK: sub i64
@@ -92,7 +94,7 @@ define i64 @distance(i32 addrspace(1)* %p, i64 %i, i64 %k) {
   ret i64 %d
 }
 
-; The sum itself is limited where a byte has no room to compare it.
+; The saturated sum of bytes is a minimum in 32 bits, since a byte can't contain the limit plus 1.
 ; CHECK-LABEL: @byte_sum(
 ; CHECK: %[[M:.*]] = call i32 @llvm.umin.i32(i32 %sum, i32 255)
 ; CHECK-NEXT: %[[R:.*]] = trunc i32 %[[M]] to i8
@@ -107,7 +109,7 @@ define i8 @byte_sum(i8 %x, i8 %y) {
   ret i8 %r
 }
 
-; Nothing reaches a sum that adds to itself: to take it apart comes to an end.
+; In unreachable code, an addition may be its own operand, which must not cause endless recursion.
 ; CHECK-LABEL: @unreached(
 ; CHECK: add i32 %sum, 2
 define void @unreached(i32* %p) {
@@ -118,7 +120,7 @@ loop:
   br label %loop
 }
 
-; No number is below the least one, so that this is always the limit.
+; No value is below the minimum of its type, so the result is always the limit.
 ; CHECK-LABEL: @below_all(
 ; CHECK-NOT: umin
 ; CHECK-NOT: smin

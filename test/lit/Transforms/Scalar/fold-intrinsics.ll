@@ -1,4 +1,4 @@
-; Folded calls make their users fold in turn; a call with a variable stays.
+; Folds calls with constant operands, and then their users. A call with a variable operand remains.
 ; RUN: kclc-opt -run=kgpu-fold-intrinsics %s | FileCheck %s
 target triple = "kgpu"
 
@@ -23,7 +23,7 @@ declare float @llvm.kgpu.rcp.f32(float) #0
 declare float @llvm.kgpu.min.f32(float, float) #0
 attributes #0 = { nounwind readnone }
 
-; What depends on other lanes goes with its operands if nobody reads it.
+; Unused calls that depend on other lanes are erased, and so are their operands.
 ; CHECK-LABEL: @unread(
 ; CHECK-NEXT: ret void
 define void @unread(i32 %x) {

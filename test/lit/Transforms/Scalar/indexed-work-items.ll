@@ -1,7 +1,9 @@
-; A range in which each work-item has an element of its own is shorter than any object.
+; If each global ID accesses a separate element, the range
+; of IDs is limited by the maximum size of an object.
 ; RUN: kclc-opt -run=kgpu-work-item-ranges %s | FileCheck %s
 
-; Both sides of the second branch store; the first one only stops what lies behind the end.
+; Both sides of the second branch store. The first
+; branch only skips work-items outside of the range.
 ; CHECK-LABEL: @limited(
 ; CHECK: get.global.id(i32 0), !range ![[COUNT:[0-9]+]]
 ; CHECK: get.global.id(i32 1), !range ![[COUNT]]
@@ -33,7 +35,8 @@ end:
   ret void
 }
 
-; The first iteration reaches element %x; the second one, which alone reaches %y, may be the only one to know it.
+; The first iteration accesses element %x. Element %y is only accessed in the second iteration,
+; which may not be executed.
 ; CHECK-LABEL: @rounds(
 ; CHECK: get.global.id(i32 0), !range ![[COUNT]]
 ; CHECK: get.global.id(i32 1){{$}}

@@ -1,5 +1,5 @@
-; A loop carries four words and adds pairs of them: it casts in front, and behind
-; the loop. A sum that the loop itself reads as words keeps its cast.
+; The vector PHI gets the type in which the loop adds, so that the bitcasts move out of the loop. A
+; sum that the loop also uses as words keeps its bitcast.
 ; RUN: kclc-opt -run=ConjugateCodeMotion %s | FileCheck %s
 ; RUN: kclc-opt -run=ConjugateCodeMotion -disableCCM %s | FileCheck %s --check-prefix=OFF
 target triple = "kgpu"

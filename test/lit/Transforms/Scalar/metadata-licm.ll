@@ -44,8 +44,8 @@ done:
   ret i32 %last
 }
 
-; The sums are dead, and so are the loads: their address must not become undef.
-; The inner loop is irreducible.
+; The sums and their loads are dead. While they are erased, the address must not become undef. The
+; inner loop is irreducible.
 ; CHECK-LABEL: define void @unread(
 ; CHECK-NOT: load
 ; CHECK-NOT: undef

@@ -1,7 +1,7 @@
 ; RUN: kclc-opt -run=kgpu-work-item-ranges %s | FileCheck %s
 
-; The driver puts two groups into one and numbers their work-items through: the required
-; size is no bound.
+; The driver merges two work-groups and numbers their work-items consecutively, so local IDs may
+; exceed the required size.
 ; CHECK: get.local.id(i32 0), !range ![[ANY:[0-9]+]]
 ; CHECK: ![[ANY]] = !{i32 0, i32 1024}
 define i32 @main() {

@@ -1,7 +1,7 @@
 // RUN: kclc --print=ir -O2 %s | FileCheck %s
 
-// A kernel reads a structure where the runtime has put it, unless it writes to
-// its own copy.
+// A kernel reads a structure argument in the memory
+// of the runtime, unless it modifies its copy.
 struct Weights {
   float values[16];
   int count;

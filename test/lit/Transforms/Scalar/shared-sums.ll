@@ -1,5 +1,5 @@
-; Sums begin with what they have in common: a + b, which the first one has in the
-; middle, is one addition. Five times the same number is two pairs and a rest.
+; Reassociates sums so that they begin with their common operands: a + b is added once. Five times
+; the same value are the sum of two equal pairs and one more.
 ; RUN: kclc-opt -run=scalarvector-reassociate,early-cse %s | FileCheck %s
 
 ; CHECK-LABEL: @shared(
@@ -29,7 +29,7 @@ define float @equal(float %a) {
   ret float %five
 }
 
-; Without leave to do so the order stays.
+; Without `reassoc`, the order remains.
 ; CHECK-LABEL: @exact(
 ; CHECK-NEXT:  %ac = fadd float %a, %c
 define float @exact(float %a, float %b, float %c, float %d) {

@@ -1,4 +1,4 @@
-; Calls of which one operand decides.
+; Simplifies calls of the GPU's intrinsics in which one operand is constant.
 ; RUN: kclc-opt -run=kgpu-fold-intrinsics,dce %s | FileCheck %s
 target triple = "kgpu"
 @__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>
@@ -18,7 +18,8 @@ define i32 @integers(i32 %x, i32 %y) {
   ret i32 %g
 }
 
-; LLVM knows more about its own limits and sums.
+; Some calls are replaced with LLVM's own intrinsics
+; and instructions, which other passes can optimise.
 ; CHECK-LABEL: @known(
 define float addrspace(1)* @known(i32 %x, i32 %y, i64 %z, i8 addrspace(1)* %p) {
 ; CHECK-NEXT: %[[A:.*]] = call i32 @llvm.umin.i32(i32 %x, i32 9)
@@ -36,7 +37,7 @@ define float addrspace(1)* @known(i32 %x, i32 %y, i64 %z, i8 addrspace(1)* %p) {
   ret float addrspace(1)* %r
 }
 
-; 65535 is -1 for the lower halves, but not for the sum.
+; 65535 is -1 as a 16-bit factor, but not for the addition.
 ; CHECK-LABEL: @products(
 define i32 @products(i32 %x, i32 %y) {
 ; CHECK-NEXT: %a = call i32 @llvm.kgpu.umad.i32(i32 %x, i32 65535, i32 %y)
@@ -47,7 +48,8 @@ define i32 @products(i32 %x, i32 %y) {
   ret i32 %b
 }
 
-; Accesses in a row differ by what is added, those of a loop by a product.
+; Multiply-adds in addresses become separate instructions: consecutive accesses differ in the
+; addend, those of a loop in the product.
 ; CHECK-LABEL: @addresses(
 ; CHECK:         %[[ROW:.*]] = call i32 @llvm.kgpu.umul24.i32(i32 %x, i32 %y)
 ; CHECK-NEXT:    %[[PLACE:.*]] = add i32 %[[ROW]], 5
@@ -77,7 +79,7 @@ end:
   ret i32 %c
 }
 
-; The size of an element is a factor, too.
+; The same for a multiplication by the size of an element.
 ; CHECK-LABEL: @elements(
 ; CHECK-NEXT:    %[[PLACE:.*]] = {{mul|shl}} i32 %x, {{4|2}}
 ; CHECK-NEXT:    getelementptr i32, i32* %p, i32 %[[PLACE]]
@@ -101,7 +103,7 @@ define float @multiply_add(float %x, float %y) {
   ret float %d
 }
 
-; No byte is above 255; what is not a number may be above infinity.
+; A byte is never above 255, but the minimum with infinity has an effect on a NaN.
 ; CHECK-LABEL: @limits(
 define float @limits(i8 %n, float %x) {
 ; CHECK-NEXT: %f = uitofp i8 %n to float
@@ -119,7 +121,7 @@ define float @limits(i8 %n, float %x) {
   ret float %sum
 }
 
-; Only where the smallest numbers may become zeros.
+; Narrowed only if denormal numbers may be flushed.
 ; CHECK-LABEL: @halves(
 define float @halves(half %h) {
 ; CHECK: call float @llvm.kgpu.floor.f32(
@@ -132,7 +134,8 @@ define float @halves(half %h) {
   ret float %sum
 }
 
-; A group of 32 is one wave, in which the first dimension counts the lanes.
+; A group of 32 is a single wave, in which the local
+; ID of the first dimension is the index of the lane.
 ; CHECK-LABEL: @lanes(
 define i32 @lanes(i32 %lane) {
   call void @llvm.opencl.reqd.work.group.size(i32 32, i32 1, i32 1)
@@ -152,7 +155,7 @@ define i32 @large_group(i32 %lane) {
   ret i32 %s
 }
 
-; Half of a value is exchanged where the rest follows from it, or nobody reads it.
+; Only half of a value is shuffled if the other half follows from it, or is unused.
 ; CHECK-LABEL: @extended(
 ; CHECK: %[[S:.*]] = call i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32 %x, i32 %lane, i32 0, i32 %x, i32 2, i32 -1)
 ; CHECK: sext i32 %[[S]] to i64
@@ -169,7 +172,7 @@ define half @cut_off(float %x, i32 %lane) {
   %h = fptrunc float %s to half
   ret half %h
 }
-; Lanes outside bring more bits.
+; Not narrowed: lanes outside of the range return a value with more bits.
 ; CHECK-LABEL: @other_outside(
 ; CHECK: call i64 @llvm.kgpu.subgroup.ishuffle.i64
 define i64 @other_outside(i32 %x, i64 %y, i32 %lane) {
@@ -178,8 +181,8 @@ define i64 @other_outside(i32 %x, i64 %y, i32 %lane) {
   ret i64 %s
 }
 
-; Limits on both sides, again: the narrower ones count. Those of 0 and 1 cost
-; nothing, but make a zero of a NaN. The limit of 1 has made a number of that.
+; Of nested clamps, the narrower limits remain. Clamping to 0 and 1 is free, but returns 0 for a
+; NaN. Not so after the minimum with 1, which has already replaced a NaN.
 ; CHECK-LABEL: @limited_again(
 ; CHECK-NEXT: %[[LOW:.*]] = call i32 @llvm.smax.i32(i32 %x, i32 0)
 ; CHECK-NEXT: %[[HIGH:.*]] = call i32 @llvm.smin.i32(i32 %[[LOW]], i32 255)
@@ -198,7 +201,7 @@ define float @limited_again(i32 %x, float %f, i32* %p) {
   ret float %s
 }
 
-; What is not a number becomes 255 here, and 0 below.
+; A NaN becomes 255 in the first case, and 0 in the second.
 ; CHECK-LABEL: @limited_numbers(
 ; CHECK-NEXT: %[[HIGH:.*]] = call float @llvm.kgpu.min.f32(float %x, float 2.550000e+02)
 ; CHECK-NEXT: %[[A:.*]] = call float @llvm.kgpu.max.f32(float %[[HIGH]], float 0.000000e+00)

@@ -1,4 +1,4 @@
-; A quotient of two numbers that fit into 16 bits is computed there.
+; Narrows divisions to 16 bits if both operands fit.
 ; RUN: kclc-opt -run=ScalarSizeReduction,instcombine %s | FileCheck %s
 
 ; CHECK-LABEL: @quotient(
@@ -19,8 +19,8 @@ define i32 @quotient(i16 %a, i8 %b, i32 %c) {
   ret i32 %s
 }
 
-; Numbers below 0 would be others without their upper half, and -32768 / -1 has no
-; quotient in 16 bits.
+; Not narrowed: negative operands of an unsigned division need their upper half, and the quotient
+; -32768 / -1 doesn't fit into 16 bits.
 ; CHECK-LABEL: @negative(
 ; CHECK:       udiv i32
 ; CHECK:       srem i32
@@ -34,7 +34,7 @@ define i32 @negative(i16 %a, i16 %b) {
   ret i32 %t
 }
 
-; A chain of sums alone doesn't pay for its conversions.
+; Additions alone aren't worth the conversions.
 ; CHECK-LABEL: @sums(
 ; CHECK-NOT:   add i16
 define i32 @sums(i8 %a, i8 %b, i32 %c, i32 %d) {
@@ -46,7 +46,7 @@ define i32 @sums(i8 %a, i8 %b, i32 %c, i32 %d) {
   ret i32 %t
 }
 
-; The larger of two numbers without signs has none either.
+; The maximum of two 16-bit values is a 16-bit value, too.
 ; CHECK-LABEL: @larger(
 ; CHECK:       %[[M:.*]] = call i16 @llvm.kgpu.umax.i16(
 ; CHECK:       zext i16 %[[M]] to i32
@@ -62,7 +62,7 @@ define i32 @larger(i32 %a, i32 %b, i32 %c) {
 
 declare i32 @llvm.kgpu.umax.i32(i32, i32)
 
-; What begins and ends with bytes needs no conversion in 16 bits.
+; An expression that begins and ends with bytes needs no conversions.
 ; CHECK-LABEL: @mean(
 ; CHECK:       add {{.*}}i16
 ; CHECK:       udiv i16

@@ -1,4 +1,4 @@
-; Accesses add constants to their address themselves.
+; Splits constants off the index, since memory instructions can add them.
 ; RUN: kclc-opt -run=kgpu-split-gep-offsets %s | FileCheck %s
 target datalayout = "e-p:32:32-p1:64:64"
 target triple = "kgpu_64"
@@ -7,7 +7,7 @@ target triple = "kgpu_64"
 ; CHECK:       %[[WIDE:.*]] = sext i32 %x to i64
 ; CHECK:       %[[START:.*]] = getelementptr i32, i32 addrspace(1)* %p, i64 %[[WIDE]]
 ; CHECK:       getelementptr i32, i32 addrspace(1)* %[[START]], i64 5
-; What may wrap around in its word has to be computed there.
+; An addition that may wrap in 32 bits has to remain.
 ; CHECK:       %sum = add i32 %x, 5
 ; CHECK:       %wide = zext i32 %sum to i64
 ; CHECK:       getelementptr i32, i32 addrspace(1)* %p, i64 %wide

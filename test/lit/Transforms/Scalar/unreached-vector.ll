@@ -1,5 +1,5 @@
-; Nothing reaches a vector that is its own operand: the search for what changes in
-; it ends.
+; In unreachable code, a vector may be its own operand:
+; the search for changed elements must terminate.
 ; RUN: kclc-opt -run=kgpu-narrow-vector-stores %s | FileCheck %s
 ; CHECK-LABEL: @unreached(
 ; CHECK: store <4 x i32> %v

@@ -1,5 +1,5 @@
-; Sums that are the components of a vector get a new order together: the shared part is
-; one sum, what comes on top are vectors again, step by step.
+; Sums that are the components of a vector are reassociated in the same way: their common operands
+; are added once, and the remaining additions are vector operations again.
 ; RUN: kclc-opt -run=scalarvector-reassociate,early-cse %s | FileCheck %s
 
 ; CHECK-LABEL: @constants(
@@ -14,7 +14,7 @@ define float @constants(float %a, float %b) {
   ret float %r
 }
 
-; Their own operands come first, and one shared one is no reason to change that.
+; The sums already begin with their common operands, so they remain unchanged.
 ; CHECK-LABEL: @left_alone(
 ; CHECK-NEXT:  %x1 = fadd fast float %u, %v
 ; CHECK-NEXT:  %x2 = fadd fast float %x1, %a
@@ -27,7 +27,7 @@ define float @left_alone(float %a, float %b, float %u, float %v) {
   ret float %r
 }
 
-; Trees of different sizes go their own ways, without a mark.
+; Trees of different sizes are reassociated separately, and lose the marks of vector components.
 ; CHECK-LABEL: @different(
 ; CHECK-NEXT:  [[T:%.*]] = fadd fast float %a, 2.000000e+00
 ; CHECK-NEXT:  fadd fast float [[T]], 1.000000e+00

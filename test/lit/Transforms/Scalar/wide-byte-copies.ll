@@ -1,4 +1,4 @@
-; Bytes that are only copied move as words; all others do if somebody asks for it.
+; Byte vectors that are only copied are loaded as words. With an option, others are, too.
 ; RUN: kclc-opt -run=kgpu-wide-byte-copies %s | FileCheck %s --check-prefixes=CHECK,COPIES
 ; RUN: kclc-opt -run=kgpu-wide-byte-copies -enable-vload-opt %s | FileCheck %s --check-prefixes=CHECK,ALL
 target triple = "kgpu"
@@ -12,7 +12,7 @@ define void @copied(<16 x i8> addrspace(1)* %p, <16 x i8> addrspace(1)* %q) {
   ret void
 }
 
-; Words have to be aligned on both sides.
+; Both addresses have to be aligned to words.
 ; CHECK-LABEL: @unaligned(
 ; COPIES:      load <16 x i8>
 ; CHECK:       store <16 x i8>
@@ -33,7 +33,7 @@ define <16 x i32> @widened(<16 x i8> addrspace(1)* %p) {
   ret <16 x i32> %w
 }
 
-; Most of these bytes would come for nothing.
+; Not widened, since only a few of the bytes are used.
 ; CHECK-LABEL: @few(
 ; CHECK:       load <8 x i8>
 define i8 @few(<8 x i8> addrspace(1)* %p) {

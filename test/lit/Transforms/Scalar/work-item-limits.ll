@@ -1,4 +1,4 @@
-; What a driver promises of all launches, and of single values.
+; Limits for all dispatches and for single values, which the driver guarantees.
 ; RUN: kclc-opt -run=kgpu-work-item-ranges %s | FileCheck %s
 
 ; CHECK-LABEL: @limits(

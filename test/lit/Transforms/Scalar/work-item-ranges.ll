@@ -1,6 +1,6 @@
 ; RUN: kclc-opt -run=kgpu-work-item-ranges %s | FileCheck %s
 
-; Any group has 1024 work-items at most.
+; A work-group has at most 1024 work-items.
 ; CHECK-LABEL: @any(
 ; CHECK: get.local.id(i32 %d), !range ![[ANY:[0-9]+]]
 ; CHECK: get.local.size(i32 0), !range ![[SIZE:[0-9]+]]
@@ -14,7 +14,7 @@ define i32 @any(i32 %d) "uniform-work-group-size"="true" {
   ret i32 %t
 }
 
-; A required size is an answer where no group at the end is smaller.
+; The required size is the local size, if all work-groups have the same size.
 ; CHECK-LABEL: @required(
 ; CHECK: get.local.id(i32 1), !range ![[FOUR:[0-9]+]]
 ; CHECK-NEXT: add i32 %a, 4
@@ -26,7 +26,7 @@ define i32 @required() "uniform-work-group-size"="true" {
   ret i32 %s
 }
 
-; The dimensions differ.
+; The range includes the sizes of all dimensions.
 ; CHECK-LABEL: @some(
 ; CHECK: get.local.size(i32 %d), !range ![[SOME:[0-9]+]]
 define i32 @some(i32 %d) "uniform-work-group-size"="true" {
@@ -43,7 +43,7 @@ define i32 @rests() {
   ret i32 %b
 }
 
-; Small groups may share a wave, which then numbers them all.
+; Small groups may share a wave, in which their work-items are numbered consecutively.
 ; CHECK-LABEL: @small(
 ; CHECK: get.local.id(i32 0), !range ![[WAVE:[0-9]+]]
 define i32 @small() {

@@ -1,8 +1,8 @@
-; Ranges that may have 2^31 work-items and more.
+; Global IDs that may be 2^31 or larger.
 ; RUN: kclc-opt -run=kgpu-work-item-ranges %s | FileCheck %s
 ; CHECK-NOT: !range
 
-; Most work-items reach nothing.
+; Most work-items access no memory.
 define spir_kernel void @few(i32 addrspace(1)* %out, i32 %n) {
   %x = call i32 @llvm.opencl.get.global.id(i32 0)
   %few = icmp ult i32 %x, %n
@@ -15,7 +15,8 @@ end:
   ret void
 }
 
-; Many share an element: by their group, a factor that overflows, and what a function gets.
+; Many work-items share an element: the index depends on the work-group, overflows, or depends on
+; the argument of a function.
 define spir_kernel void @shared(i32 addrspace(1)* %out) {
   %x = call i32 @llvm.opencl.get.global.id(i32 0)
   %l = call i32 @llvm.opencl.get.group.id(i32 0)
@@ -28,7 +29,7 @@ define spir_kernel void @shared(i32 addrspace(1)* %out) {
   ret void
 }
 
-; A range may start at a large number.
+; The range may have a large offset.
 define spir_kernel void @offset(i32 addrspace(1)* %out, i32 %base) {
   %x = call i32 @llvm.opencl.get.global.id(i32 0)
   %i = sub i32 %x, %base
@@ -37,7 +38,7 @@ define spir_kernel void @offset(i32 addrspace(1)* %out, i32 %base) {
   ret void
 }
 
-; Without a width, all rows are one, and two large numbers can have a small sum.
+; With a width of 0, all rows are the same, and the sum of two large values may be small.
 define spir_kernel void @rows(i32 addrspace(1)* %out, i32 %w) {
   %x = call i32 @llvm.opencl.get.global.id(i32 0)
   %y = call i32 @llvm.opencl.get.global.id(i32 1)
@@ -48,7 +49,7 @@ define spir_kernel void @rows(i32 addrspace(1)* %out, i32 %w) {
   ret void
 }
 
-; Those behind one limit do something else.
+; The work-items beyond the limit access another element.
 define spir_kernel void @other(i32 addrspace(1)* %out, i32 %n) {
   %x = call i32 @llvm.opencl.get.global.id(i32 0)
   %y = call i32 @llvm.opencl.get.global.id(i32 1)
