@@ -1,5 +1,5 @@
-; What people read who look for slow accesses: distances from one access to the next
-; and from one work-item to the next, the shape of all, and what would help.
+; The report about slow memory accesses: offsets between consecutive accesses and between adjacent
+; work-items, the shape of all accesses, and hints for better locality.
 ; RUN: kclc-opt -analyze -run=mapa -enable-gmem -enable-lmem -func=k %s | FileCheck %s
 
 ; CHECK:      Memory access pattern analysis for function 'k':

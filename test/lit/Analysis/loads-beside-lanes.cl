@@ -1,5 +1,5 @@
-// What lanes tell each other in registers orders nothing in memory: a load stays
-// out of the loop. At a barrier, others may have written there.
+// Sub-group operations that only exchange registers don't order memory accesses, so the load is
+// hoisted out of the loop. At a barrier, other lanes may have written to memory.
 // RUN: kclc --print ir -cl-std=CL2.0 %s | FileCheck %s
 
 // CHECK-LABEL: @asks(

@@ -1,5 +1,5 @@
-; Nobody knows which lanes run a loop together that has two entries: nothing in
-; it counts as shared, and the search for it ends.
+; In an irreducible loop, it isn't known which lanes execute together. Nothing in it counts as
+; uniform, and the analysis terminates.
 ; RUN: kclc-opt -run=AtomicCoalesce %s | FileCheck %s
 target triple = "kgpu"
 

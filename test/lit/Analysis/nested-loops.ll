@@ -1,6 +1,6 @@
-; Each of sixty-four work-items runs two nested loops one to four times. Behind
-; the inner loop all are together again that run the outer one, but not those
-; that have left it: nobody may count for them.
+; Each of 64 work-items executes two nested loops one to four times. After the inner loop, all lanes
+; that are still in the outer one reconverge, but not those that have left it: these can't take part
+; in a combined atomic operation.
 ; RUN: run-shader --head=%S/../Shaders/Inputs/compute.ll %s | FileCheck %s
 ; RUN: run-shader --head=%S/../Shaders/Inputs/compute.ll --chip=0x06010000 %s | FileCheck %s
 
@@ -30,7 +30,7 @@ inner:
   br i1 %b.ends, label %latch, label %inner
 
 latch:
-  ; 1 in the end, whatever the loop has read last.
+  ; Always 1, but computed from the last value that the inner loop has loaded.
   %last = fptoui float %x to i32
   %none = sub i32 %last, %most
   %one = add i32 %none, 1

@@ -1,11 +1,11 @@
 ; RUN: kclc-opt -run=IRRegisterPressureAnalysis,IRRegisterPressureAnalysis %s | FileCheck %s
 
-; One record for each function, however often it was measured, and in it five
-; figures for each block: the most at once, used from elsewhere or live through,
-; live through, needed inside alone, defined here and live behind.
+; The module has one record for each function, even if the analysis runs several times. It contains
+; five numbers for each block: peak, live-in, live-through, the peak of values that are only live
+; inside of the block, and values that are defined here and live-out.
 ; CHECK: !kgpu.ir.register.pressure = !{![[ONE:[0-9]+]], ![[LOOP:[0-9]+]]}
 
-; Four loads of 16 bits and two bytes fill three registers.
+; Four 16-bit values and two bytes need three registers.
 define void @one_block(i16* %p, i8* %q) {
 ; CHECK-DAG: ![[ONE]] = !{void (i16*, i8*)* @one_block, ![[ONLY:[0-9]+]]}
 ; CHECK-DAG: ![[ONLY]] = !{!"", i32 3, i32 0, i32 0, i32 3, i32 0}
@@ -24,8 +24,8 @@ define void @one_block(i16* %p, i8* %q) {
   ret void
 }
 
-; The vector lives through the loop. What a PHI node reads counts in its own block
-; and in the one that the value comes from.
+; The vector is live through the loop. The operand of a PHI is live-in in the block of the PHI, and
+; live-out in the predecessor.
 define void @loop(<4 x float>* %p, i32 %n) {
 ; CHECK-DAG: ![[LOOP]] = !{void (<4 x float>*, i32)* @loop, ![[ENTRY:[0-9]+]], ![[BODY:[0-9]+]], ![[END:[0-9]+]]}
 ; CHECK-DAG: ![[ENTRY]] = !{!"entry", i32 5, i32 1, i32 1, i32 -1, i32 5}

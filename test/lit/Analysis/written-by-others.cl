@@ -1,5 +1,5 @@
-// A function waits for what others write meanwhile, although it only reads
-// through its restricted pointer itself.
+// A function that waits for stores of other work-items has to load again, although it only loads
+// through its restrict pointer itself.
 // RUN: kclc --print ir %s | FileCheck %s
 
 // CHECK-LABEL: @wait_for_change(

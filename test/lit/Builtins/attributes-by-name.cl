@@ -1,4 +1,4 @@
-// Other front ends leave a kernel's attributes as calls in it.
+// Other front ends represent the attributes of a kernel as calls.
 // RUN: kclc --print=report %s | FileCheck %s
 // CHECK: "reqd_work_group_size[0]": "8",
 // CHECK: "reqd_work_group_size[1]": "4",
@@ -15,7 +15,7 @@ kernel void scale(global float *data) {
   data[get_global_id(0)] *= 3;
 }
 
-// Idles before each instruction.
+// Waits before each instruction.
 // CHECK: == Disassembled machine code ==
 kernel void idle(global float *data) {
   __kgpu_sf_nop_sync_for_func_enable();

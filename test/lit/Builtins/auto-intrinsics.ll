@@ -1,4 +1,4 @@
-; Functions that are one intrinsic each become that, also those with bodies.
+; Replaces functions that correspond to an intrinsic, even if they have a body.
 ; RUN: kclc-opt -run=kgpu-auto-intrinsics %s | FileCheck %s
 ; RUN: kclc-opt -run=kgpu-auto-intrinsics -no-emit-cl-intrinsic %s | FileCheck %s --check-prefix=OFF
 
@@ -21,7 +21,7 @@ define float @_Z5__rcpf(float %x) {
 ; CHECK-NEXT:   ret i64 [[W]]
 declare i64 @__HW_get_global_id(i32)
 
-; Only its name is that of an intrinsic.
+; This function has the name of an intrinsic, but another type.
 ; CHECK: declare i64 @_Z5__rcpl(i64)
 declare i64 @_Z5__rcpl(i64)
 

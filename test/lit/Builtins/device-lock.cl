@@ -1,5 +1,5 @@
-// Chips with the fault drop their instruction cache while they wait for the lock
-// of pipes, in programs that don't fit into the cache.
+// Workaround for an erratum: in programs that don't fit into the instruction cache, waves
+// invalidate that cache while they wait for the lock of pipes.
 // RUN: kclc --chip=k710v1 -cl-std=CL2.0 --print=report %s | FileCheck %s --check-prefix=FAULTY
 // RUN: kclc --chip=k720v1 -cl-std=CL2.0 --print=report %s | FileCheck %s
 // FAULTY: sleep.l;

@@ -1,4 +1,4 @@
-// Old code declares these by itself.
+// Old programs declare these functions themselves.
 // RUN: kclc --print=report -cl-std=CL2.0 %s | FileCheck %s
 // CHECK: "Build log" :"Pass"
 // CHECK-COUNT-3: ldg.s8

@@ -1,5 +1,5 @@
-// Functions that only compute give the same result for the same arguments: one
-// call does, though memory changes in between.
+// Built-in functions that access no memory return the same result for the same arguments: a single
+// call is sufficient, even if memory changes in between.
 // RUN: kclc --print=ir %s | FileCheck %s
 // CHECK-LABEL: @turn(
 // CHECK: @TwoOverPi

@@ -1,5 +1,5 @@
-// Mistakes in assembly show at the link. They name the line of the source, in the
-// module and file that has it.
+// Errors in inline assembly are reported when linking. They refer to the line of the source, in the
+// module and file that contain it.
 // RUN: split-file %s %t && cd %t
 // RUN: not kclc --link --print=log -I headers --header given.h=text.h first.cl second.cl 2>&1 | FileCheck %s
 

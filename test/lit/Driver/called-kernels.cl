@@ -1,5 +1,5 @@
-// A kernel may call one of another source, also with a sampler, of which the
-// runtime passes the number.
+// A kernel may call a kernel of another source, even with a
+// sampler argument, which the runtime passes as an integer.
 // RUN: kclc --64 -DDEFINED --print=nothing --output=%t %s
 // RUN: kclc --64 --link --print=report %s %t | FileCheck %s
 

@@ -1,5 +1,5 @@
-; A kernel of another front end takes a structure and a sampler, and prints a
-; double.
+; A module of another front end: its kernel has a structure
+; and a sampler as parameters, and prints a double.
 ; RUN: mkdir -p %t && llvm-as %s -o %t/k.bc
 ; RUN: echo '{"kernels": [{"file": "k.bc", "kernel": "k", "options": "-run-prelink-opt-pass", "global": [1], "local": [1], "prints": true, "args": [' \
 ; RUN:   '{"kind": "buffer", "access": "out", "type": "float", "count": 4, "init": ["zero"]},' \

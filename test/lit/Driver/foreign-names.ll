@@ -1,6 +1,6 @@
-; A module of another front end calls built-in functions by its own names: the sine
-; of a vector, a conversion, and atomic operations on objects of two spaces. The
-; elements of another vector are `long long` there.
+; A module of another front end calls built-in functions by different names: the sine of a vector, a
+; conversion, and atomic operations on objects in two address spaces. Its vectors of 64-bit integers
+; have `long long` elements.
 ; RUN: mkdir -p %t && llvm-as %s -o %t/k.bc
 ; RUN: echo '{"kernels": [{"file": "k.bc", "kernel": "k", "options": "-run-prelink-opt-pass", "global": [2], "local": [2], "args": [' \
 ; RUN:   '{"kind": "buffer", "access": "inout", "type": "float", "count": 4, "init": ["values", 0, 1.5, 0, 0]},' \

@@ -1,4 +1,4 @@
-// What the joins of a program cost.
+// Statistics of PHIs and critical edges, which decide about early PHI elimination.
 // RUN: kclc --link --link-options="-llvm -kgpu-verbose-prera-ssa-destruction" %s 2>&1 | FileCheck %s
 // RUN: kclc --link --link-options="-llvm -kgpu-verbose-prera-ssa-destruction -kgpu-force-prera-ssa-destruction" %s 2>&1 \
 // RUN:   | FileCheck %s --check-prefix=FORCED

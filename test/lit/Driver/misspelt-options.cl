@@ -1,4 +1,4 @@
-// What is misspelt says so, and old command lines go on working.
+// Misspelt options are reported, and old command lines still work.
 // RUN: kclc --link --print=log -kstr-inline-threshold=abc '--link-options= -llvm -print-after=kgpu-pre-latncy' %s 2>&1 | FileCheck %s
 // CHECK: warning: 'abc' after -kstr-inline-threshold= counts as 0
 // CHECK: warning: -print-after: no pass is called 'kgpu-pre-latncy'

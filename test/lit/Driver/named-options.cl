@@ -1,4 +1,4 @@
-// Named options that leave out a pass, or put another one in its place.
+// Named options that disable a pass, or replace it with another one.
 // RUN: kclc --link --print=log '--link-options= -run-prelink-opt-pass -llvm -print-after=loop-reduce,memcpyopt,early-cse,gvn' %s 2>&1 | FileCheck %s
 // RUN: kclc --link --print=log '--link-options= -run-prelink-opt-pass -llvm -print-after=loop-reduce,memcpyopt,early-cse,gvn -disable-postinc -memcpy-opt=false -use-gvn-after-vectorization' %s 2>&1 | FileCheck %s --check-prefix=OTHER
 // CHECK: MemCpy Optimization
@@ -10,7 +10,7 @@
 // OTHER-NOT: Loop Strength Reduction
 
 
-// Another name of a stock option: variables stay in memory throughout a loop.
+// Another name of an LLVM option, which keeps variables in memory throughout a loop.
 // RUN: kclc -O0 --print=nothing --output=%t %s
 // RUN: kclc --link --print=log '--link-options=-O3 -run-prelink-opt-pass -llvm -print-after=licm -disable-localize-globals=false' %t 2>&1 | FileCheck %s --check-prefix=REGISTER
 // RUN: kclc --link --print=log '--link-options=-O3 -run-prelink-opt-pass -llvm -print-after=licm -disable-licm-promotion=0 -disable-localize-globals' %t 2>&1 | FileCheck %s --check-prefix=MEMORY
@@ -21,11 +21,11 @@
 // MEMORY:       store
 // MEMORY:       ; Exit blocks
 
-// Scalars leave memory without the pass that splits structures, too.
+// Scalars are promoted to registers even without the pass that splits structures.
 // RUN: kclc --link --print=report '--link-options=-O3 -run-prelink-opt-pass -llvm -disable-scalarrepl' %t | FileCheck %s --check-prefix=SCALARS
 // SCALARS-NOT: {{ldp|stp}}
 
-// Accepted, whatever follows.
+// Accepted without effect, with any value.
 // RUN: kclc --link --print=log '--link-options= -llvm -disableIB -IBTPCost=7 --bb36-vectorize-max-iter=3 -no-ll=0' %s
 // RUN: not kclc --link --print=log '--link-options= -llvm -no-such-option' %s
 

@@ -1,5 +1,5 @@
-// What the optimised module may not hold: tables and C functions, for which the
-// GPU has no place.
+// The optimised module must not contain lookup tables and
+// calls of C library functions, which the GPU doesn't support.
 // RUN: kclc %s | FileCheck %s
 // RUN: kclc %s -O3 --64 | FileCheck %s
 // RUN: kclc %s -O0 -no-inline | FileCheck %s --check-prefix=O0

@@ -1,4 +1,4 @@
-// Functions that stand for intrinsics, in ray-tracing kernels only.
+// Functions that represent intrinsics, in ray-tracing kernels only.
 // RUN: kclc %s -cl-ray-tracing-kernel | FileCheck %s
 // RUN: kclc %s | FileCheck %s --check-prefix=PLAIN
 // RUN: not kclc %s -cl-ray-tracing-kernel -DWRONG=1 2>&1 | FileCheck %s --check-prefix=WRONG

@@ -1,5 +1,5 @@
-// A function of some hundred instructions moves into its callers: what they give
-// it by address stays in registers.
+// A function of some hundred instructions is inlined, so that
+// variables whose address it gets are promoted to registers.
 // RUN: kclc %s --print=ir | FileCheck %s
 
 void mix(uint *state, uint key) {

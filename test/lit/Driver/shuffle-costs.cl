@@ -1,4 +1,4 @@
-// Sources that were compiled with different costs link.
+// Sources that were compiled with different costs can be linked.
 // RUN: kclc -kstr-if-conversion-shufflevector-cost=5 -DNAME=a --output=%t.a %s
 // RUN: kclc -kstr-if-conversion-shufflevector-cost=6 -DNAME=b --output=%t.b %s
 // RUN: kclc -DNAME=c --output=%t.c %s

@@ -1,5 +1,5 @@
-; An application's stored module, from when the place of a private pointer took
-; 4 bytes, links and runs as long as no structure or array tells the difference.
+; The stored module of an application, compiled when a private pointer occupied 4 bytes in memory.
+; It can be linked and works, unless a structure or array contains such pointers.
 ; RUN: mkdir -p %t && llvm-as %s -o %t/k.bc
 ; RUN: echo '{"kernels": [{"file": "k.bc", "kernel": "k", "global": [1], "local": [1], "args": [' \
 ; RUN:   '{"kind": "buffer", "access": "inout", "type": "int", "count": 2, "init": ["values", 7, 2]}]}]}' >%t/index.json

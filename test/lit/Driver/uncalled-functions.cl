@@ -1,5 +1,5 @@
-// Functions that no kernel calls are no part of the program, without
-// optimisation either: they have neither images nor a place for their stack.
+// Functions that no kernel calls are removed, even without optimisation: they need neither resource
+// slots for images nor a stack.
 // RUN: kclc --link -O0 --print=log %s
 constant sampler_t nearest = CLK_FILTER_NEAREST;
 float half_texel(read_only image2d_t from, float x) {

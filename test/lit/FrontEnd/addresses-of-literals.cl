@@ -1,5 +1,5 @@
-// Literals are variables of the function, whose address is a private pointer, and so are the
-// arrays of what a call returns.
+// Compound literals are variables of the function, with a
+// private address, and so are arrays in the result of a call.
 // RUN: kclc -cl-std=CL1.1 --print=ir %s | FileCheck %s
 // RUN: kclc -cl-std=CL1.2 --print=ir %s | FileCheck %s
 // RUN: kclc -cl-std=CL3.0 --print=ir %s | FileCheck %s

@@ -1,4 +1,4 @@
-// Bytes are moved as words where the parameter's own type says where words begin.
+// Bytes are copied as words if the type of the kernel's parameter implies that alignment.
 // RUN: kclc --print=ir %s | FileCheck %s
 
 // CHECK-LABEL: @words(

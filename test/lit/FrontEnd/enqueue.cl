@@ -1,5 +1,5 @@
-// A block that is enqueued becomes a kernel of what it has captured and its
-// pieces of local memory; their values go into one buffer.
+// An enqueued block becomes a kernel. Its parameters are the captured values, which are passed in
+// one buffer, and the pointers to local memory.
 // RUN: front-end --lower %s | FileCheck %s
 // RUN: front-end --lower -g %s | FileCheck %s --check-prefix=DEBUG
 
@@ -22,7 +22,7 @@
 // CHECK: [[T]] = !{!"arg_name_type", !"void*", !"int", !"sampler_t", !"int", !"struct", !"void*", !"void*"}
 // CHECK: [[I]] = !{!"kernel_index", i32 2}
 
-// Programs with debug information learn why a call failed.
+// With debug information, the program gets the reason if a call fails.
 // DEBUG: [[R:%.*]] = call i32 @__enqueue_kernel(
 // DEBUG-NEXT: store i32 [[R]],
 

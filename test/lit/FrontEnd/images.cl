@@ -1,4 +1,4 @@
-// Image functions are three intrinsics; the descriptor tells them apart.
+// Image functions are lowered to three intrinsics. An operand describes the image.
 // RUN: front-end -lower %s | FileCheck %s
 
 constant sampler_t nearest =

@@ -1,4 +1,4 @@
-// The constant part of an array comes from constant memory.
+// The constant part of an array's initial value is copied from constant memory.
 // RUN: front-end %s | FileCheck %s
 // CHECK: @constinit = private addrspace(2) constant [8 x i32]
 // CHECK: call void @llvm.memcpy.p0i8.p2i8.i32(

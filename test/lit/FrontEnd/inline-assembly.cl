@@ -1,4 +1,4 @@
-// Operands that name a uniform register or a property of the program, and
+// Inline assembly: constraints for uniform registers and for properties of the program, and
 // registers in the clobber list.
 // RUN: front-end %s | FileCheck %s
 

@@ -1,5 +1,5 @@
-// What later stages read about kernels: attribute words, metadata, and calls at
-// the kernel's entry.
+// The front end describes kernels for later stages:
+// attributes, metadata, and calls in the entry block.
 // RUN: front-end %s | FileCheck %s
 
 typedef struct { int a; float b; } pair;

@@ -1,4 +1,4 @@
-// What calls of built-in functions become.
+// Calls of built-in functions are lowered to intrinsics and instructions.
 // RUN: front-end -lower %s | FileCheck %s
 // RUN: front-end -lower -64 %s | FileCheck %s --check-prefix=WIDE
 
@@ -41,7 +41,7 @@ kernel void print(global float4 *p) { printf("%v4f %d\n", p[0], 3); }
 // CHECK-LABEL: @print(
 // CHECK: call i32 (...) @llvm.kgpu.printf(i8 addrspace(2)* {{.*}}, <4 x float> %{{.*}}, i32 3)
 
-// Only the own device sees memory that is not shared.
+// Memory that isn't shared is only visible to one device.
 // CHECK-LABEL: @scopes(
 // CHECK: atomicrmw add {{.*}} syncscope("memory_scope_device") monotonic
 // CHECK: atomicrmw add {{.*}} syncscope("memory_scope_all_svm_devices") monotonic

@@ -1,4 +1,4 @@
-// Which built-in function a call means, and calls that fit none, or several.
+// Overload resolution for built-in functions, and calls that match none or several.
 // RUN: front-end %s >%t
 // RUN: kclc -cl-std=CL2.0 --print nothing %s
 // RUN: not front-end -DWRONG %s | FileCheck %s
@@ -41,7 +41,7 @@ void types(char c, ushort us, uint u, long l, half h, float f, float4 f4,
 #define SCALED(X) ((X) * (short8)2)
 typedef struct { struct { int16 large; } inner; } Nested;
 
-// Vectors that the words of the arguments hardly tell of.
+// Vector types that are hard to determine from the tokens of the arguments.
 void sizes(float4 f4, Nested *nested, short s, global const float *g,
            float lo, float hi) {
   float2 part = clamp(f4.xy, 0.0f, 1.0f);

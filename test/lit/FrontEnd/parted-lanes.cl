@@ -1,4 +1,4 @@
-// Both sides of the branch call the function with other lanes.
+// Not merged: each side of the branch calls the function with other lanes.
 // RUN: front-end %s | kclc-opt -run=sroa,simplifycfg -hoist-common-insts -sink-common-insts | FileCheck %s
 int count_lanes(int x);
 

@@ -1,4 +1,4 @@
-// Casts of what is no number, or has no size: Clang on its own crashes.
+// Casts of operands that aren't numbers, or have no size: without a check, Clang would crash.
 // RUN: not kclc -cl-std=CL2.0 --print log %s 2>&1 | FileCheck %s
 struct unknown;
 void none(void);

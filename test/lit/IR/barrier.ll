@@ -1,5 +1,5 @@
-; Other work-items write local memory, so no value of it passes a barrier,
-; though nothing outside this module can name the variable.
+; Other work-items may write to local memory, so no value is forwarded across a barrier, even if the
+; variable is internal to the module.
 ; RUN: kclc-opt -run=globals-aa,early-cse-memssa,gvn,dse %s | FileCheck %s
 
 @local = internal addrspace(3) global [64 x i32] undef

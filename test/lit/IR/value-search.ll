@@ -1,11 +1,12 @@
-; Each of 40 steps reads the last one twice. Who follows both readings never ends.
+; Each of 40 steps uses the previous one twice: a search
+; that follows both uses wouldn't terminate in practice.
 ; RUN: kclc-opt -run=loop-unroll,simplifycfg,InstPatternMatch,kgpu-vector-replacement %s | FileCheck %s
 ; RUN: kclc-opt -run=loop-unroll,simplifycfg,kgpu-work-item-ranges,kgpu-unsigned-offsets %s | FileCheck %s
 target datalayout = "e-p:64:64-p1:64:64-p2:64:64-p3:32:32"
 target triple = "kgpu"
 @__kstr_gShaderLang = constant <4 x i32> <i32 1, i32 15, i32 0, i32 0>
 
-; Tests and factors, which could discard pixels each on its own.
+; Conditions and factors, each of which could discard pixels on its own.
 ; CHECK-LABEL: @main(
 ; CHECK: call void @llvm.kgpu.kill(i1 %all.39)
 ; CHECK: call void @llvm.kgpu.kill(i1 %none)
@@ -35,7 +36,7 @@ end:
   ret void
 }
 
-; Tests in front of an access, and sums that are an index.
+; The conditions of an access, and sums that are an index.
 ; CHECK-LABEL: @kernel(
 ; CHECK: br i1 %all.39
 define void @kernel(i32 addrspace(1)* %out, i32 %w, i32 %h) "kgpu.attr"="kernel" {

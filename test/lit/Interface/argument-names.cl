@@ -1,5 +1,5 @@
-// Arguments have the names of the source, also where debug information leaves them to
-// values, which get numbers: a structure and its copy, or a block.
+// Arguments have the names of the source, even if these are only known from LLVM values, to which
+// numbers may be added: for a structure and its copy, or for a basic block.
 // RUN: kclc --print=report %s | grep '"Name": "a\|"Name": "entry' | FileCheck %s
 // RUN: kclc --print=report --64 -O0 %s | grep '"Name": "a\|"Name": "entry' | FileCheck %s
 // CHECK:      "Name": "a"

@@ -1,9 +1,9 @@
-// Dumps of passes say what the numbers of texture calls mean.
+// Dumps of passes explain the attribute words of texture calls.
 // RUN: kclc --link --print=nothing '--link-options=-llvm -print-after=LowerHighLevelIntrinsics' %s 2>&1 | FileCheck %s
 // RUN: kclc --link --print=nothing '--link-options=-llvm -print-after=LowerHighLevelIntrinsics -print-module-scope' %s 2>&1 | FileCheck %s
 // CHECK: @llvm.kgpu.fsample.{{.+}} ; Bindless Tex2D
 
-// And where most registers are in use, in front of their allocation and behind it.
+// They also mark where most registers are in use, before and after register allocation.
 // RUN: kclc --link --print=nothing '--link-options=-llvm -print-after=machine-scheduler,kgpu-post-latency' %s 2>&1 | FileCheck %s --check-prefix=MOST
 // MOST:      ; Most registers are in use here: 17 of 32 bits, 0 of 16{{$}}
 // MOST-NEXT: %{{.+}} = FLDGA32

@@ -1,4 +1,4 @@
-// Options of scripts/profile, in folders with blanks. Another ninja has nothing to build.
+// Runs scripts/profile with options and spaces in paths. The fake ninja has nothing to build.
 // RUN: rm -rf %t && mkdir -p %t/bin %t/test %t/"my headers" && touch %t/build.ninja %t/bin/ninja
 // RUN: chmod +x %t/bin/ninja && cp %s %t/"my kernel.cl"
 // RUN: sh -c 'ln -s "$(dirname "$(command -v run-kernels)")" "$0"' %t/test/tools

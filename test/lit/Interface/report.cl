@@ -1,4 +1,4 @@
-// The report of a program: what a runtime knows of it, its code and counts.
+// The report of a program: properties for the runtime, code and statistics.
 // RUN: kclc --print=report %s | FileCheck %s
 
 kernel __attribute__((reqd_work_group_size(8, 4, 1))) void

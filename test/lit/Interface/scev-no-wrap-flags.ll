@@ -1,5 +1,5 @@
-; The program promises that the products of -1 and 1 fit into 32 bits. Their
-; distance doesn't, so that the second is not below the first.
+; The multiplication is nsw, since its results fit into 32 bits. Their difference doesn't, so the
+; recurrence must have no nsw flag: the second value would seem to be less than the first one.
 ; RUN: kclc-opt -analyze -run=scalar-evolution %s | FileCheck %s
 
 ; CHECK: %product =

@@ -1,7 +1,7 @@
 // RUN: run-kernels %s %t --lines --chip=k720v1 | FileCheck %s
 //
-// One line takes nearly all of the time: it divides by a number that is only known
-// when the kernel runs.
+// Nearly all of the time is spent in one line, which
+// divides by a value that is only known at run time.
 
 kernel void ring(global const int *in, global int *out, int length) {
   int i = get_global_id(0);
@@ -16,7 +16,7 @@ kernel void ring(global const int *in, global int *out, int length) {
 // CHECK-NEXT: share
 // CHECK-NEXT: {{^ *[89][0-9]%.*}} slow-line.cl:10  sum += in[(i + k) % length];
 
-// The arguments that it made up can be changed.
+// The generated arguments can be changed.
 // RUN: sed -i 's/"values",/"values", 7,/' %t/index.json
 // RUN: run-kernels %t %t.again --lines | FileCheck %s --check-prefix=AGAIN
 // AGAIN: slow-line.cl: ran

@@ -4,7 +4,7 @@
 // RUN: kclc-opt -run=kgpu-unified-expansion,kgpu-integer-expansion %t.ll
 // RUN: kclc-llc -run-pass=KGPULiteralLowering,kgpu-indexed-accesses,kgpu-literal-operands %t.ll
 
-// Every pass shows what it has done, and runs by its name.
+// Every pass prints its result, and can be run by its name.
 kernel void sums(global int *out, constant int *rows) {
   const int id = get_global_id(0);
   out[id] = id + rows[id + 1];

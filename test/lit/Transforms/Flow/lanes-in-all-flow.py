@@ -15,7 +15,7 @@ HEAD = """#pragma OPENCL EXTENSION cl_khr_subgroups : enable
 #pragma OPENCL EXTENSION cl_khr_subgroup_ballot : enable
 #define COUNT sub_group_ballot_bit_count(sub_group_ballot(1))
 """
-LOOPS = {  # what stands before the body and behind it
+LOOPS = {  # code before and after the body
     "for": ("for (uint I = 0; I < #; ++I) {", "}"),
     "two tests": ("for (uint I = 0; I < # && acc % 7 != 3; ++I) {", "}"),
     "endless": ("for (uint I = 0;; ++I) { if (I == #) break;", "}"),
@@ -27,7 +27,7 @@ LOOPS = {  # what stands before the body and behind it
 
 
 class Program:
-    """Functions, each a list of statements; later ones call those in front of them."""
+    """Functions, each a list of statements; each calls only earlier ones."""
 
     def __init__(self, seed):
         self.random = random.Random(seed)
@@ -164,7 +164,7 @@ class Lanes:
                                                         **{name: v[lane] for name, v in self.variables.items()}})}
 
     def run(self, block, lanes, jumps):
-        """Gives those that come to the end; jumps collects the others."""
+        """Returns the lanes that reach the end; jumps collects the others."""
         for kind, *rest in block:
             if not lanes:
                 break
@@ -223,7 +223,8 @@ class Lanes:
                 for lane in inside:
                     counters[lane] += 1
             if tested:
-                # The second part of a test is for those that pass the first.
+                # The second part of a condition is only evaluated
+                # for the lanes that pass the first one.
                 stay = self.holds(test, inside)
                 out |= inside - stay
                 inside = stay

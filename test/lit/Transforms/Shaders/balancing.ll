@@ -1,5 +1,5 @@
-; Either unit can do the reads of an image that nobody writes. Where samples are
-; all there is, one goes to the memory unit; where memory has more to do, it stays.
+; Both the texture unit and the memory unit can read images that aren't written. If a shader only
+; samples, one read moves to the memory unit. If that has more work already, the read remains.
 ; RUN: kclc-opt -run=LowerHighLevelIntrinsics %s | FileCheck %s --check-prefix=HINT
 ; RUN: kclc-opt -run=LowerHighLevelIntrinsics,IntrBalance %s | FileCheck %s
 ; RUN: kclc-opt -run=LowerHighLevelIntrinsics,IntrBalance -disableIBUniformISAM=0 %s | FileCheck %s --check-prefix=ALL
@@ -36,7 +36,7 @@ define <4 x float> @loads(<2 x i32> %at, <4 x float> addrspace(1)* %p) {
   ret <4 x float> %sum
 }
 
-; All pixels read one texel.
+; All pixels read the same texel.
 ; CHECK-LABEL: @shared(
 ; CHECK:       call <4 x float> @llvm.kgpu.isample
 ; ALL-LABEL:   @shared(

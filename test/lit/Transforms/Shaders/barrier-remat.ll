@@ -1,5 +1,5 @@
-; What is simple to compute is computed again behind barriers, where the code between
-; them needs the registers of a large group. What memory holds may have changed.
+; Rematerialises cheap values after a barrier if the code before it needs all registers that a large
+; work-group has. Loads remain, since memory may have changed.
 ; RUN: kclc-opt -run=kgpu-barrier-remat %s | FileCheck %s
 target triple = "kgpu"
 

@@ -1,5 +1,5 @@
-; A sample that gets its gradients from in front of a branch keeps its offsets. What
-; stands behind them is a bias of 1.0: the gradients double.
+; A sample whose gradients are hoisted above a branch keeps its offsets. The last element after the
+; offsets is a bias of 1.0, which doubles the gradients.
 ; RUN: kclc-opt -run=kgpu-quad-operations %s | FileCheck %s
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"

@@ -1,5 +1,5 @@
-; Where pixels are discarded at the end of the shader, they leave images, counters
-; and other memory alone until then.
+; On chips that discard pixels at the end of the shader, a discarded pixel skips all writes to
+; images, counters and other memory before that.
 ; RUN: kclc-opt -run=kgpu-deferred-kills %s | FileCheck %s
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"
@@ -27,7 +27,7 @@ define void @main(i1 %hole, i32 %at, float addrspace(1)* %p, i32 addrspace(1)* %
   store float 1.0, float addrspace(1)* %p
   %bytes = bitcast float addrspace(1)* %p to i8 addrspace(1)*
   call void @llvm.memset.p1i8.i32(i8 addrspace(1)* %bytes, i8 0, i32 16, i1 false)
-  ; Lanes do this together.
+  ; A sub-group operation needs all lanes, so it isn't skipped.
   %all = call i1 @llvm.kgpu.ball(i32 %b)
   ret void
 }

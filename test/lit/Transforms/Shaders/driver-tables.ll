@@ -1,6 +1,6 @@
-; What drivers keep in tables of their own: the descriptors of buffers, where Mk6
-; has the address in front and others behind four words, and buffers that are
-; textures with rows of 512 elements.
+; Lowers accesses to tables of the driver: buffer descriptors, in which
+; the address is the first field on Mk6, and follows four words on
+; other chips; and buffers that are textures with rows of 512 elements.
 ; RUN: kclc-opt -run=kgpu-unified-expansion,instcombine --chip=0x44021400 %s | FileCheck %s --check-prefixes=CHECK,MK6
 ; RUN: kclc-opt -run=kgpu-unified-expansion,instcombine --chip=0x07020000 %s | FileCheck %s --check-prefixes=CHECK,MK5
 target datalayout = "e-p:64:64-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
@@ -20,7 +20,7 @@ define i64 @address(i64 %table, i32 %index) {
   ret i64 %a
 }
 
-; All at once where they are in one row, else one after the other.
+; A single read if all elements are in the same row, otherwise one for each.
 ; CHECK-LABEL: @elements(
 ; CHECK: [[C:%.*]] = and i32 %index, 511
 ; CHECK: icmp ult i32 [[C]], 509

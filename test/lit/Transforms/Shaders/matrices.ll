@@ -1,5 +1,6 @@
-; Matrices of 16 by 16 on lanes of 64: four elements each. Groups of four waves fill
-; local memory together; smaller ones, and those that need it themselves, don't.
+; A matrix of 16 by 16 has four elements in each of 64 lanes.
+; Work-groups of four waves load matrices to local memory together.
+; Smaller ones don't, nor do shaders that use local memory themselves.
 ; RUN: kclc-opt -run=kgpu-unified-expansion,instcombine --chip=0x44021400 %s | FileCheck %s --check-prefixes=CHECK,SHARED
 ; RUN: sed "s/i32 256, i32 1/i32 128, i32 1/" %s | kclc-opt -run=kgpu-unified-expansion,instcombine --chip=0x44021400 | FileCheck %s --check-prefixes=CHECK,ALONE
 ; RUN: not kclc-opt -run=kgpu-unified-expansion --chip=0x07020000 %s 2>&1 | FileCheck %s --check-prefix=OTHER
@@ -28,7 +29,7 @@ define <4 x float> @product(<8 x half> %a, <8 x half> %b, <4 x float> %c) {
   ret <4 x float> %r
 }
 
-; Bytes become whole words with their sign, and sums of 16 bits travel as words.
+; Packed bytes are passed as words, and 16-bit accumulators are extended to 32 bits.
 ; CHECK-LABEL: @bytes(
 ; CHECK:      sext <4 x i16> %c to <4 x i32>
 ; CHECK:      call void @mm_mad_sint8_uint8_{{.*}}(<4 x float>* {{.*}}, <1 x i32> {{.*}}, <1 x i32> {{.*}}, i32 {{.*}}, i32 7, i32 1)

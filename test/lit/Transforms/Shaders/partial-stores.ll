@@ -1,5 +1,5 @@
-; Only what has changed of a vector in memory is written, unless somebody else may
-; have written there, or reads the whole vector again.
+; Stores only the modified elements of a vector, unless another store may have changed the vector in
+; between, or all of it is loaded again.
 ; RUN: kclc-opt -run=partial-stores %s | FileCheck %s
 target triple = "kgpu"
 
@@ -31,11 +31,11 @@ define void @whole(<4 x i32>* %p, <4 x i32>* %q, i32 %x, i32 %n) {
   %a = load <4 x i32>, <4 x i32>* %p
   %a.new = insertelement <4 x i32> %a, i32 %x, i32 3
   store <4 x i32> %a.new, <4 x i32>* %p
-  ; Any of them may.
+  ; Any element may change.
   %b = load <4 x i32>, <4 x i32>* %p
   %b.new = insertelement <4 x i32> %b, i32 %x, i32 %n
   store <4 x i32> %b.new, <4 x i32>* %p
-  ; Another pointer may lead there.
+  ; The other pointer may alias.
   %c = load <4 x i32>, <4 x i32>* %p
   %c.new = insertelement <4 x i32> %c, i32 %x, i32 0
   store <4 x i32> zeroinitializer, <4 x i32>* %q

@@ -1,5 +1,5 @@
-; The number that an image gives says which element of a vector is wanted: it stays
-; as wide as it is, whatever becomes of that element.
+; The component of a texel is the index of a vector element. It isn't narrowed, although that
+; element is converted to 16 bits.
 ; RUN: kclc-opt -run=read-types %s | FileCheck %s
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"

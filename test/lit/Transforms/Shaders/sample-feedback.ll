@@ -1,5 +1,5 @@
-; A sample that asks for feedback becomes eight, each of which tells where to set bits in
-; memory. The last field of their words counts them.
+; A sample that requests feedback becomes eight samples, each of which returns an address and the
+; bits to set there. The last field of their attribute words is the number of the step.
 ; RUN: kclc-opt -run=kgpu-sample-feedback %s | FileCheck %s
 ; RUN: run-shader --assembly -O=0 %s | FileCheck %s --check-prefix=WHOLE
 ; RUN: run-shader --assembly -O=2 %s | FileCheck %s --check-prefix=WHOLE
@@ -17,14 +17,14 @@ target triple = "kgpu"
 ; CHECK-NOT:  call <4 x i32> @llvm.kgpu.fsample
 ; CHECK:      ret void
 
-; Nobody reads a colour of it, and yet it has to stay.
+; The colour is unused, but the sample has to remain for its feedback.
 ; WHOLE-COUNT-16: atomic.or
 define void @main() {
   %t = call <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32 8388640, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 0, <2 x float> <float 0.5, float 0.25>, i32 0)
   ret void
 }
 
-; Selection notes the number of the step where others have repetitions.
+; Instruction selection encodes the number of the step in the field for repetitions.
 ; CODE-LABEL: name: step
 ; CODE:       SAM{{.*}}, 537530383
 define <4 x i32> @step(<2 x float> %uv) {

@@ -1,5 +1,5 @@
-; The driver's mark for samples at the pixel's own place stays where the coordinate is
-; that place. Variable info 152 is the position, whose address space is number 0.
+; Removes the driver's mark for samples at the position of their pixel if the coordinates differ
+; from that. Variable 152 is the position, and its address space has number 0.
 ; RUN: kclc-opt -run=InstPatternMatch %s | FileCheck %s
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"

@@ -1,5 +1,6 @@
-; What only a product with the result of a shadow map needs is computed where that
-; is not 0. Other samples, and products that may be no numbers, do without a branch.
+; Instructions that only contribute to a product with a sample of a
+; shadow map move to a branch, which is skipped if the sample is 0.
+; That doesn't apply to other samples, and to products that may be NaN.
 ; RUN: kclc-opt -run=PartialDelinearization -min-branch-instructions=3 %s | FileCheck %s
 ; RUN: kclc-opt -run=PartialDelinearization -min-branch-instructions=4 %s | FileCheck %s --check-prefix=SHORT
 ; RUN: kclc-opt -run=PartialDelinearization -min-branch-instructions=3 -disable-partial-delinearization %s | FileCheck %s --check-prefix=SHORT

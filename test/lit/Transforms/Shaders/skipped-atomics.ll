@@ -1,4 +1,4 @@
-; An index of -1 is outside the buffer: no access, and 0 for what was there.
+; An index of -1 is out of bounds: the atomic operation is skipped, and its result is 0.
 ; RUN: kclc-opt -run=skipoobatomics %s | FileCheck %s
 
 ; CHECK:      [[OUT:%.*]] = xor i1 %is.outside, true

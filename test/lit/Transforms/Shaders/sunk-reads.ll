@@ -1,4 +1,4 @@
-; A word that only one way uses is read there, unless somebody writes before.
+; Sinks a load with several uses into the only successor that uses it, unless a store is in between.
 ; RUN: kclc-opt -run=sunk-reads %s | FileCheck %s
 target triple = "kgpu"
 

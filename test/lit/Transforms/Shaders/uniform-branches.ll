@@ -1,5 +1,5 @@
-; All pixels take a branch whose condition comes from a constant buffer: a marked
-; derivative there may stay. Behind one on a coordinate, it moves up.
+; A branch on a value of a constant buffer is uniform, so a marked derivative can remain after it.
+; After a branch on a coordinate, it is hoisted.
 ; RUN: kclc-opt -run=kgpu-quad-operations %s | FileCheck %s
 
 ; CHECK-LABEL: @main(
@@ -33,8 +33,8 @@ end:
   ret float %r
 }
 
-; All take the same way to the sum as well, and run the loop equally often. Not so
-; where each pixel brings another number.
+; A PHI of uniform branches and the trip count of a loop are uniform, too. They aren't if an
+; incoming value differs between pixels.
 ; CHECK-LABEL: @joined(
 ; CHECK:      last:
 ; CHECK-NEXT: %stays = call

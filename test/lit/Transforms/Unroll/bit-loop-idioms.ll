@@ -1,4 +1,4 @@
-; Loops that count the bits of a number, one after the other.
+; Replaces loops that count the bits of an integer one by one.
 ; RUN: kclc-opt -run=kgpu-bit-loop-idioms %s | FileCheck %s
 target triple = "kgpu"
 
@@ -25,7 +25,7 @@ end:
   ret i32 %all
 }
 
-; A negative number that keeps its sign never gets to zero, but to -1.
+; Not replaced: with arithmetic shifts, a negative value ends as -1 and never becomes 0.
 ; CHECK-LABEL: @signed(
 ; CHECK-NOT:   call
 ; CHECK:       ashr

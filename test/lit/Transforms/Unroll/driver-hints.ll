@@ -1,4 +1,4 @@
-; What a driver writes at its loops: a number of copies, or 0 to keep the loop as it is.
+; Unroll factors that a driver sets in the metadata of loops. With 0, the loop isn't unrolled.
 ; RUN: kclc-opt -run=kgpu-unroll-plan,loop-unroll %s | FileCheck %s
 target triple = "kgpu"
 

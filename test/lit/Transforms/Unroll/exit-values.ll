@@ -1,4 +1,4 @@
-; What a loop only counts up to is known in front of it.
+; Replaces values that a loop only computes for code after it with their final value.
 ; RUN: kclc-opt -run=kgpu-exit-values %s | FileCheck %s
 target triple = "kgpu"
 

@@ -1,4 +1,4 @@
-// The lists of image reads in loops that are left. A link makes them anew.
+// Lists the image reads in loops that remain. Linking updates these lists.
 // RUN: kclc -cl-std=CL2.0 -kstr-unroll-threshold=0 --print=ir --output=%t %s | FileCheck %s
 // RUN: kclc --link --print=log '--link-options= -run-prelink-opt-pass -kstr-unroll-threshold=0 -llvm -print-after=kgpu-image-read-counts -print-module-scope' %t 2>&1 | FileCheck %s
 

@@ -1,5 +1,5 @@
-// A loop too long to be replaced by all its iterations goes where that lets private
-// arrays live in registers: only its counter chooses their elements.
+// A loop is fully unrolled despite its length if that promotes private arrays to registers: their
+// indexes have to depend on its induction variable only.
 // RUN: kclc --print ir %s | FileCheck %s
 #define N 41
 
@@ -21,7 +21,7 @@ kernel void freed(global float *f, float w, float v) {
     f[i * 64 + n] = a[i];
 }
 
-// One index is not known in any iteration.
+// One index isn't constant in any iteration.
 // CHECK-LABEL: @chosen(
 // CHECK: alloca
 // CHECK: phi
@@ -39,7 +39,7 @@ kernel void chosen(global float *f, float w, float v, int k) {
   f[n] = a[k] + b[k];
 }
 
-// The counter chooses by a branch, or out of a table.
+// The induction variable determines the index through a branch, or through a table.
 // CHECK-LABEL: @in_order(
 // CHECK-NOT: alloca
 // CHECK-NOT: phi

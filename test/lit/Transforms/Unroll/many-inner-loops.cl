@@ -1,4 +1,4 @@
-// A pragma asks for 16 copies of an iteration in which 48 loops are left: it stays alone.
+// A pragma requests 16 copies of an iteration with 48 loops, which is too many: no unrolling.
 // RUN: kclc --print=ir -DCOPIES=16 %s | grep -c 'load i32' | FileCheck %s --check-prefix=ONE
 // ONE: {{^48$}}
 

@@ -1,9 +1,9 @@
-// A pragma asks for eight copies of a loop with 256 maxima. Each would be a maximum of
-// all before it: there are four copies, and one for what is left.
+// A pragma requests eight copies of a loop with 256 maxima, each of which depends on all before it.
+// There are four copies, and one for the remaining iterations.
 // RUN: kclc --print=ir -DEND=end %s | grep -c 'call i32 @llvm.smax' | FileCheck %s --check-prefix=FEW
 // FEW: 1280
 
-// Nobody asks for them where all iterations are copies, and no loop is left.
+// Full unrolling has no such limit, since no loop remains whose maxima would be analysed.
 // RUN: kclc --print=ir -DEND=8 %s | grep -c 'call i32 @llvm.smax' | FileCheck %s --check-prefix=ALL
 // ALL: 2048
 kernel void most(global int *p, int end) {

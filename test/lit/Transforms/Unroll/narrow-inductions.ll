@@ -1,4 +1,4 @@
-; Loops count in a word where more or fewer bits make no difference.
+; Narrows 64-bit induction variables to 32 bits where that makes no difference.
 ; RUN: kclc-opt -run=kgpu-narrow-inductions,dce %s | FileCheck %s
 target triple = "kgpu"
 
@@ -22,8 +22,8 @@ end:
   ret void
 }
 
-; Nothing lies behind the largest word, so any limit from there on is the same.
-; The step may lead out of the word.
+; No object has more elements than the largest 32-bit integer, so the limit is clamped to that. The
+; increment may exceed it, and saturates.
 ; CHECK-LABEL: @accessed(
 ; CHECK:         %[[LIMIT:.*]] = call i64 @llvm.umin.i64(i64 %n, i64 4294967295)
 ; CHECK:         %[[SHORT:.*]] = trunc i64 %[[LIMIT]] to i32
@@ -45,7 +45,7 @@ end:
   ret void
 }
 
-; Here the counter may leave the word on its way.
+; Not narrowed: without a memory access, the induction variable may exceed 32 bits.
 ; CHECK-LABEL: @free(
 ; CHECK:         phi i64
 ; CHECK:         icmp ult i64
@@ -63,7 +63,7 @@ end:
   ret i64 %square
 }
 
-; With a fixed step, what follows the last element is known, too.
+; With a constant step, the value after the last element is known to fit, too.
 ; CHECK-LABEL: @negative(
 ; CHECK:         call i64 @llvm.smax.i64(i64 %n, i64 0)
 ; CHECK:         add i32
@@ -82,7 +82,7 @@ end:
   ret void
 }
 
-; What is compared behind the loop is known only there.
+; A value that is compared after the loop isn't available before it.
 ; CHECK-LABEL: @behind(
 ; CHECK:       end:
 ; CHECK:         %square = mul i64 %m, %m
@@ -103,7 +103,7 @@ end:
   ret i1 %less
 }
 
-; for (uchar k = 0; k < n; k += 2) has no end for an n above 255.
+; for (uchar k = 0; k < n; k += 2) is an infinite loop if n is above 255.
 ; CHECK-LABEL: @bytes(
 ; CHECK:         phi i32
 ; CHECK-NOT:     i8
@@ -126,7 +126,7 @@ end:
   ret void
 }
 
-; The first step may lead from 255 to 0, for nobody has asked about 255.
+; Not widened: the first increment may wrap from 255 to 0, since %from isn't compared before.
 ; CHECK-LABEL: @unasked(
 ; CHECK:         phi i8
 ; CHECK:         add i8

@@ -1,5 +1,5 @@
-// Iterations that wait, but not for each other, run four at a time; the rest of them
-// one by one.
+// Unrolls loops by 4 if their iterations wait, but not for each
+// other. A separate loop executes the remaining iterations.
 // RUN: kclc %s --print=ir | FileCheck %s
 // RUN: kclc -g %s --print=ir | FileCheck %s
 
@@ -13,7 +13,7 @@ kernel void distances(global float *out, global const float *in, int n) {
   *out = sum;
 }
 
-// So do those that a pointer ends.
+// So are loops that end at a pointer.
 // CHECK-LABEL: @pointers(
 // CHECK-COUNT-5: @llvm.kgpu.rsq
 // CHECK-NOT: @llvm.kgpu.rsq
@@ -24,7 +24,7 @@ kernel void pointers(global float *out, global const float *in, int n) {
   *out = sum;
 }
 
-// Longer ones run two at a time.
+// Longer loops are unrolled by 2.
 // CHECK-LABEL: @weights(
 // CHECK-COUNT-12: @llvm.kgpu.floor
 // CHECK-NOT: @llvm.kgpu.floor
@@ -35,7 +35,7 @@ kernel void weights(global float *out, global const float *in, int n) {
   *out = sum;
 }
 
-// So do those with a condition, if nothing is left over.
+// So are loops with a condition, if there are no remaining iterations.
 // CHECK-LABEL: @conditional(
 // CHECK-COUNT-2: @llvm.kgpu.rsq
 // CHECK-NOT: @llvm.kgpu.rsq
@@ -47,7 +47,7 @@ kernel void conditional(global float *out, global const float *in) {
   *out = sum;
 }
 
-// The next iteration reads the next number of two rows: four of them in one access.
+// The next iteration loads the next element of two rows: after unrolling, one access loads four.
 // CHECK-LABEL: @rows(
 // CHECK-COUNT-20: @llvm.kgpu.rsq
 // CHECK-NOT: @llvm.kgpu.rsq
@@ -75,7 +75,7 @@ kernel void vectors(global float4 *out, global const float *in, global const flo
   *out = a + b + c + d;
 }
 
-// Where it reads elsewhere, copies would share nothing.
+// Not unrolled: there are no adjacent loads to merge.
 // CHECK-LABEL: @columns(
 // CHECK-COUNT-4: @llvm.kgpu.rsq
 // CHECK-NOT: @llvm.kgpu.rsq
@@ -88,7 +88,7 @@ kernel void columns(global float *out, global const float *in, int n) {
   *out = sums[0][0] + sums[0][1] + sums[1][0] * sums[1][1];
 }
 
-// Each iteration needs what the one before has found.
+// Not unrolled: each iteration depends on the result of the previous one.
 // CHECK-LABEL: @hash(
 // CHECK-COUNT-1: load i32
 // CHECK-NOT: load i32
@@ -111,7 +111,7 @@ kernel void as_written(global uint *out, global const uint *in, int n) {
   *out = sum;
 }
 
-// The caller of a small function may know how many iterations its loop takes.
+// A small function isn't unrolled before inlining, since its caller may know the trip count.
 // CHECK-LABEL: @three_rounds(
 // CHECK-NOT: br
 // CHECK-COUNT-3: load i32
@@ -127,7 +127,7 @@ kernel void three_rounds(global uint *out, global const uint *in) {
   *out = sum(in, 3);
 }
 
-// Those that hardly wait stay as they are.
+// Loops that hardly wait aren't unrolled.
 // CHECK-LABEL: @masks(
 // CHECK: store i32
 // CHECK-NOT: store i32
@@ -139,7 +139,7 @@ kernel void masks(global int *out, int n) {
   }
 }
 
-// A piece that has one row at most is no loop.
+// A range that has one row at most needs no loop.
 // CHECK-LABEL: @one_row(
 // CHECK-COUNT-1: @llvm.kgpu.rsq
 // CHECK-NOT: phi
@@ -150,8 +150,8 @@ kernel void one_row(global float *out, global const float *in, int rows) {
     out[y] = native_rsqrt(in[y]);
 }
 
-// The first iteration of others, which often have no more, stands in front; the rest
-// run two at a time.
+// Other ranges often have a single iteration, too: the
+// first one is peeled, and the others are unrolled by 2.
 // CHECK-LABEL: @piece(
 // CHECK-COUNT-4: @llvm.kgpu.rsq
 // CHECK-NOT: @llvm.kgpu.rsq
@@ -161,7 +161,7 @@ kernel void piece(global float *out, global const float *in, int rows, int size)
     out[y] = native_rsqrt(in[y]);
 }
 
-// How far the ends are from the start isn't known.
+// The distance between the pointers isn't known.
 // CHECK-LABEL: @between_pointers(
 // CHECK: @llvm.kgpu.rsq
 kernel void between_pointers(global float *out, global const float *in,
@@ -172,7 +172,7 @@ kernel void between_pointers(global float *out, global const float *in,
   *out = sum;
 }
 
-// Each of many loops takes a small part of the time.
+// Not unrolled: each of many sibling loops takes a small part of the run time.
 // CHECK-LABEL: @siblings(
 // CHECK-COUNT-8: @llvm.kgpu.rsq
 // CHECK-NOT: @llvm.kgpu.rsq

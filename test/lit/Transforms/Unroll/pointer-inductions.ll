@@ -1,4 +1,4 @@
-; A loop counts elements instead of moving a pointer.
+; Replaces a pointer that is an induction variable with an index.
 ; RUN: kclc-opt -run=kgpu-pointer-inductions,instcombine %s | FileCheck %s
 target datalayout = "e-p:32:32-p1:64:64"
 target triple = "kgpu_64"
@@ -22,7 +22,7 @@ exit:
   ret void
 }
 
-; Nobody knows how far apart two buffers are.
+; Not replaced: the distance between two buffers is unknown.
 ; CHECK-LABEL: @others(
 ; CHECK:       loop:
 ; CHECK-NEXT:    %p = phi i32 addrspace(1)*

@@ -1,5 +1,5 @@
-// Divisions of a counter become a table where somebody asks for it, unless the loop
-// goes as a whole.
+// With an option, divisions of an induction variable are replaced with loads from a table, unless
+// the loop is fully unrolled.
 // RUN: kclc -O0 --print=nothing --output=%t %s
 // RUN: kclc --link --print=log '--link-options=-O2 -run-prelink-opt-pass -llvm -print-module-scope -print-after=loop-unroll -disable-pcle=0' %t 2>&1 | FileCheck %s
 

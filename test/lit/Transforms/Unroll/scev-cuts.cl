@@ -1,7 +1,7 @@
-// Counters that go on through many loops pass a phi behind each. Without it,
-// the strength reduction of loops takes seconds for 32 of them.
+// An induction variable that continues in many consecutive loops gets a PHI after each of them.
+// Without that, loop strength reduction takes seconds for 32 loops.
 // RUN: kclc --link --print=nothing '--link-options=-llvm -print-after=kgpu-scev-cuts' %s 2>&1 | FileCheck %s
-// The code generator finds none of them.
+// These PHIs are removed before instruction selection.
 // RUN: kclc --link --print=nothing '--link-options=-llvm -print-isel-input' %s 2>&1 | FileCheck %s --check-prefix=LATER
 
 #define WORDS(NAME, COUNT)                                                     \
@@ -25,8 +25,8 @@ WORDS(many, 16)
 // CHECK-NOT:   phi i32 [ %{{[^,]*}}, %{{[^,]*}} ]{{$}}
 WORDS(few, 4)
 
-// Here each row begins where the last one ends. No number is written out as a sum of more
-// than some of the lengths.
+// Here, each row begins where the previous one ends. The start of a row is never expanded to the
+// sum of all previous lengths.
 // CHECK-LABEL: define {{.*}}@rows(
 // CHECK:       or i32 [[SUM:%[^ ]+]], [[SUM]]
 kernel void rows(global uint *out, global const uint *length, global const uint *data) {

@@ -1,4 +1,4 @@
-; What a driver says of loops that read textures.
+; Unrolls loops with texture reads, as options and metadata of the driver request.
 ; RUN: kclc-opt -run=kgpu-unroll-plan,loop-unroll %s | FileCheck %s
 ; RUN: kclc-opt -run=kgpu-unroll-plan,loop-unroll -enable-sorrel2-unroll-wa %s | FileCheck %s --check-prefix=LEFT
 ; RUN: kclc-opt -run=kgpu-unroll-plan,loop-unroll -complete-loop-def-unroll-tresh=2 %s | FileCheck %s --check-prefix=FEW
@@ -9,7 +9,7 @@ target triple = "kgpu"
 
 @__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>
 
-; Five iterations with four reads each, and a value from outside.
+; Five iterations with four reads each, and a loop-invariant value.
 ; CHECK-LABEL: @reads(
 ; CHECK-COUNT-20: call <4 x float> @llvm.kgpu.fsample
 ; LEFT-LABEL: @reads(
@@ -41,7 +41,7 @@ end:
   ret void
 }
 
-; Too long for all iterations, but not where they fill other registers.
+; Too long for full unrolling, unless the results are in additional register banks.
 ; CHECK-LABEL: @long(
 ; CHECK-COUNT-1: call <4 x float> @llvm.kgpu.fsample
 ; CHECK-NOT: call <4 x float>
@@ -95,7 +95,7 @@ end:
   ret void
 }
 
-; The module would like three.
+; Metadata requests a factor of three.
 ; CHECK-COUNT-3: store volatile
 ; CHECK-NOT: store volatile
 define void @hint(i32* %p) {

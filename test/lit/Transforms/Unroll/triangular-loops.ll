@@ -1,4 +1,5 @@
-; The outer of two loops goes where it decides how long the inner one is.
+; Fully unrolls the outer of two loops if its induction
+; variable determines the trip count of the inner one.
 ; RUN: kclc-opt -run=triangular-loops %s | FileCheck %s
 target triple = "kgpu"
 
@@ -30,7 +31,7 @@ end:
   ret void
 }
 
-; Here the stock pass knows the length of either.
+; Not unrolled: both trip counts are constant, which LLVM's own pass handles.
 ; CHECK-LABEL: @square(
 ; CHECK:       %i = phi i32
 ; CHECK:       %k = phi i32

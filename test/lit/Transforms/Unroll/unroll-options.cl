@@ -1,4 +1,4 @@
-// How often loops are copied, as options ask for it.
+// Unroll factors and limits that options set.
 // RUN: kclc -O3 --print=ir %s | FileCheck %s --check-prefix=PLAIN
 // RUN: kclc -O3 -kstr-unroll-count=3 --print=ir %s | FileCheck %s --check-prefix=COUNT
 // RUN: kclc -O3 -kstr-unroll-threshold=20000 --print=ir %s | FileCheck %s --check-prefix=THRESHOLD
@@ -39,7 +39,7 @@ kernel void sixty(global int *p) {
 // NONE: store i32
 // NONE-NOT: store i32
 
-// Others have a limit of their own, if that is higher.
+// Loops with a pragma have a separate limit, if that is higher.
 kernel void pragma(global int *p) {
 #pragma unroll 2
   for (int i = 0; i < 60; ++i)
@@ -70,7 +70,7 @@ kernel void pragma_for_all(global int *p) {
 // NEVER-COUNT-1: store i32
 // NEVER-NOT: store i32
 
-// Only the running program knows where these end.
+// The trip count isn't known at compile time.
 kernel void pragma_for_some(global int *p, int n) {
 #pragma unroll
   for (int i = 0; i < n; ++i)

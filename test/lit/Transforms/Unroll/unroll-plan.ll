@@ -1,4 +1,4 @@
-; Loops that are copied by their size, and what a driver asks for.
+; Unroll factors that depend on the size of the loop, or are set by a driver.
 ; RUN: kclc-opt -run=kgpu-unroll-plan,loop-unroll -revert-opencl-opt-2021 %s | FileCheck %s
 ; RUN: kclc-opt -run=kgpu-unroll-plan,loop-unroll -revert-opencl-opt-2021 -unroll-rt-threshold=0 %s | FileCheck %s --check-prefix=KNOWN
 ; RUN: sed 's/i32 0 ; factor/i32 2/' %s > %t.ll
@@ -39,7 +39,7 @@ end:
   ret void
 }
 
-; Eight iterations together, and one by one what is left.
+; Unrolled by eight, with a loop for the remaining iterations.
 ; CHECK-COUNT-9: store volatile
 ; CHECK-NOT: store volatile
 ; KNOWN-LABEL: @any(

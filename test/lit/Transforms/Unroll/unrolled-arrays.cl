@@ -1,4 +1,4 @@
-// A private array whose indexes the unroller makes constant lives in registers.
+// A private array is promoted to registers if unrolling makes its indexes constant.
 // RUN: kclc %s --print=ir | FileCheck %s
 
 // CHECK-LABEL: void @rows(
@@ -22,7 +22,7 @@ kernel void rows(global float *out, global const float *in, local float *tile, i
     out[j * n] = sum[j];
 }
 
-// Functions of nothing but counters leave no branch behind.
+// Functions of induction variables only are folded, including their branches.
 // CHECK-LABEL: void @waves(
 // CHECK-NOT: br i1
 // CHECK: ret void
@@ -35,8 +35,8 @@ kernel void waves(global float *out, global const float *in) {
   }
 }
 
-// What only the first round through a ring doesn't do takes no branch in the
-// others: the loop has its own end alone.
+// The first round through a ring buffer takes another path, so it is peeled. The loop for the other
+// rounds only has its exit branch.
 // CHECK-LABEL: void @schedule(
 // CHECK-NOT: alloca
 // CHECK: br i1

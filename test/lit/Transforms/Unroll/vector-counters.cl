@@ -1,7 +1,7 @@
-// Loops that count in elements of vectors have as many iterations as those of numbers.
+// Trip counts are known for induction variables that are elements of vectors, as for scalars.
 // RUN: kclc --print=ir %s | kclc-opt -run=vector-counters,kgpu-unroll-plan,loop-unroll,simplifycfg | FileCheck %s
 
-// They say when the loop ends, in either direction.
+// They determine the trip count whether they increase or decrease.
 // CHECK-LABEL: @vector_counter(
 // CHECK-NOT: br
 // CHECK-COUNT-13: load float
@@ -22,7 +22,7 @@ kernel void vector_counter(global float4 *out, global const float *in) {
   *out = s;
 }
 
-// So they do where a loop in it counts in another element.
+// So they do if an inner loop increments another element of the same vector.
 // CHECK-LABEL: @window(
 // CHECK-NOT: br
 // CHECK-COUNT-9: load float
@@ -37,8 +37,8 @@ kernel void window(global float *out, global const float *in) {
   *out = s;
 }
 
-// An outer loop sets one element back. Of the others nobody knows where they start,
-// and so not when a loop ends that asks them.
+// An outer loop resets one element. The initial values of the others are unknown, and so are the
+// trip counts of loops that they control.
 // CHECK-LABEL: @restarted_counter(
 // CHECK-COUNT-3: load float
 // CHECK: fcmp olt
@@ -59,8 +59,8 @@ kernel void restarted_counter(global float4 *out, global const float *in, int n)
   *out = s + c;
 }
 
-// What a vector computes from all its elements is not computed again for the one that
-// ends the loop.
+// Not scalarised: the next value of the element depends
+// on other elements, which would be computed twice.
 // CHECK-LABEL: @mixed_elements(
 // CHECK-COUNT-1: fmul
 // CHECK-NOT: fmul

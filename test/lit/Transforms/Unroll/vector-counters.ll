@@ -1,5 +1,5 @@
-; How many iterations of such loops are tried out: 101 by default, the last of which
-; ends this one.
+; ScalarEvolution evaluates the iterations of such loops to find the trip count: 101 at most by
+; default, and this loop exits in the last of them.
 ; RUN: kclc-opt -run=vector-counters,scalar-evolution -analyze %s | FileCheck %s
 ; RUN: kclc-opt -run=vector-counters,scalar-evolution -analyze -scalar-evolution-max-iterations=100 %s | FileCheck %s --check-prefix=LESS
 ; CHECK: Loop %loop: backedge-taken count is 100

@@ -1,4 +1,4 @@
-; Accesses of neighbours in memory, and what keeps them apart.
+; Merges accesses to adjacent memory, if no other access or overflow is in the way.
 ; RUN: kclc-opt -run=kgpu-adjacent-accesses %s | FileCheck %s
 target datalayout = "e-p:32:32-p1:64:64-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu_64"
@@ -24,7 +24,7 @@ define void @loads(i32 addrspace(1)* %p, i32* %q) {
   ret void
 }
 
-; Both store where the second one was.
+; Both values are stored at the second store.
 ; CHECK-LABEL: @stores(
 ; CHECK: load i32, i32* %q
 ; CHECK-NEXT: %[[AT:.*]] = bitcast <2 x i16> addrspace(1)* %p to <4 x i16> addrspace(1)*
@@ -38,7 +38,8 @@ define i32 @stores(<2 x i16> addrspace(1)* noalias %p, i32* noalias %q, <2 x i16
   ret i32 %other
 }
 
-; The next pair is whole although its first load could also end another one.
+; The two loads after the store are merged, although the
+; first of them could also be merged with the one before it.
 ; CHECK-LABEL: @store_between(
 ; CHECK: load i32,
 ; CHECK: store i32
@@ -53,7 +54,7 @@ define i32 @store_between(i32 addrspace(1)* %p, i32 addrspace(1)* %q) {
   ret i32 %sum
 }
 
-; The sums of indexes are written in many ways.
+; Recognises adjacent indexes in different forms of sums.
 ; CHECK-LABEL: @terms(
 ; CHECK: load <2 x i32>
 define i32 @terms(i32 addrspace(1)* %p, i32 %x, i32 %row) {
@@ -71,8 +72,8 @@ define i32 @terms(i32 addrspace(1)* %p, i32 %x, i32 %row) {
   ret i32 %sum
 }
 
-; An index that overflows before it is extended leads out of any buffer, but for a
-; short one.
+; Not merged: a 16-bit index may overflow inside of a short buffer. A wider index that overflows
+; would be outside of any buffer.
 ; CHECK-LABEL: @narrow_index(
 ; CHECK-COUNT-2: load i32,
 ; CHECK-LABEL: @wide_index(

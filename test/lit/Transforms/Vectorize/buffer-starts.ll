@@ -1,5 +1,5 @@
-; An access from in front of a buffer moves nothing: what may lie there stays apart
-; from its neighbours.
+; A load below the start of a buffer returns nothing. If the first of two adjacent elements may be
+; there, they aren't merged.
 ; RUN: kclc-opt -run=ResourceVectorizer %s | FileCheck %s
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"

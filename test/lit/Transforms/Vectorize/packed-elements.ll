@@ -1,4 +1,4 @@
-; Elements of four bits come with the byte that holds them.
+; Loads elements of four bits as bytes.
 ; RUN: kclc-opt -run=kgpu-packed-elements %s | FileCheck %s
 target triple = "kgpu"
 

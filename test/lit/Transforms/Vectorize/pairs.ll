@@ -1,5 +1,4 @@
-; Loads of four neighbours, a product and a sum of each, and their stores become one
-; instruction each, in two rounds.
+; Vectorises four adjacent loads, their multiply-adds and their stores, in two rounds.
 ; RUN: kclc-opt -run=bb-vectorize36,instcombine %s | FileCheck %s
 ; RUN: kclc-opt -run=bb-vectorize36 -bb-vectorize-no-floats %s | FileCheck %s --check-prefix=APART
 ; RUN: kclc-opt -run=bb-vectorize36 -bb-vectorize-no-mem-ops %s | FileCheck %s --check-prefix=APART
@@ -40,7 +39,7 @@ define void @four(float addrspace(1)* noalias %o, float addrspace(1)* noalias %a
   ret void
 }
 
-; The second load may read what the store in between has written.
+; Not merged: the store in between may clobber the second load.
 ; CHECK-LABEL: @written(
 ; CHECK:       load float
 ; CHECK:       store float
@@ -54,8 +53,7 @@ define float @written(float addrspace(1)* %o, float addrspace(1)* %a) {
   ret float %r
 }
 
-; What the second load needs moves up with it; the address depends on the first
-; one, though, which makes them two.
+; The operands of the second load would move up with it, but its address depends on the first load.
 ; CHECK-LABEL: @chained(
 ; CHECK-NOT:   <2 x i32>
 ; CHECK:       ret

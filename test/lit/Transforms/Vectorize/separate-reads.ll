@@ -1,4 +1,4 @@
-; Samples of a buffer that stay apart. The function's name says why.
+; Reads of a buffer that aren't merged, for the reason in the function's name.
 ; RUN: kclc-opt -run=buffer-read-vectorizer %s | FileCheck %s
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"
@@ -40,7 +40,7 @@ define float @other_buffer(i32 %i) {
   ret float %sum
 }
 
-; A wider sample would begin in front of the buffer and return nothing.
+; A wider read would begin below the buffer, and return nothing.
 ; CHECK-LABEL: @in_front_of_the_buffer(
 ; CHECK-COUNT-2: call <1 x float>
 define float @in_front_of_the_buffer(i32 %i) {

@@ -1,4 +1,4 @@
-; Weighted samples that stay apart. The function's name says why.
+; Weighted samples that aren't merged, for the reason in the function's name.
 ; RUN: kclc-opt -run=weighted-samples %s | FileCheck %s
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"

@@ -1,4 +1,4 @@
-; Three halves from another lane travel as two of them together and one alone.
+; A shuffle of three halves becomes a 32-bit shuffle of two, and a 16-bit one.
 ; RUN: kclc-opt -run=ShuffleVectorizer %s | FileCheck %s
 
 ; CHECK-COUNT-1: call i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32
@@ -11,7 +11,7 @@ define <3 x half> @three(<3 x half> %v, i32 %from, i32 %lane) {
 }
 declare <3 x half> @llvm.kgpu.subgroup.fshuffle.v3f16.v3f16.v3f16.i32(<3 x half>, i32, i32, <3 x half>, i32, i32)
 
-; The second one may come early.
+; The second shuffle moves up to the first one.
 ; CHECK-LABEL: @read_between(
 ; CHECK:         call i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32
 ; CHECK-NOT:     @llvm.kgpu.subgroup
@@ -24,7 +24,7 @@ define void @read_between(i16 %a, i16 %b, i32 %from, i32 %lane, i16* %p) {
   ret void
 }
 
-; What comes of the first one can't go with it.
+; Not merged: the second shuffle depends on the result of the first one.
 ; CHECK-LABEL: @one_after_the_other(
 ; CHECK-COUNT-2: call i16 @llvm.kgpu.subgroup.ishuffle
 ; CHECK:         ret
@@ -35,8 +35,8 @@ define i16 @one_after_the_other(i16 %a, i32 %from, i32 %lane) {
   ret i16 %y
 }
 
-; The hardware moves values by a distance that all lanes share. That costs less
-; than to put two of them into a word.
+; Not merged: the hardware shifts values by a uniform number of
+; lanes, which costs less than packing two of them into a word.
 ; CHECK-LABEL: @same_distance(
 ; CHECK-COUNT-2: call i16 @llvm.kgpu.subgroup.ishuffle
 ; CHECK:         ret

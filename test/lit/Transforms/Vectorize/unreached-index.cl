@@ -1,5 +1,5 @@
-// An index of the unrolled loop is made of itself in a block that nobody reaches:
-// what it can lead to is found nevertheless.
+// In an unreachable block of the unrolled loop, an index depends on itself: the search for its
+// possible values must terminate.
 // RUN: kclc --link "--link-options=-llvm -bb36-vectorizer" %s
 kernel void sorted(global int *o, global const ushort *in) {
   ushort v[16];

@@ -1,5 +1,5 @@
-; A product of two samples is a summand of both, and only one of them may go into a
-; pair. So may a sum of samples be the weight of another one.
+; A product of two samples is a weighted sample in two ways, but may belong to one pair only. A sum
+; of samples can be a weight, too.
 ; RUN: kclc-opt -run=weighted-samples %s | FileCheck %s
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"
@@ -94,7 +94,7 @@ define half @weight(<2 x float> %u, <2 x float> %v, <2 x float> %w, <2 x float> 
   ret half %r
 }
 
-; Nobody needs the sum of the second components, which stands in another block.
+; The sum of the second components is unused, and in another block.
 ; CHECK-LABEL: @unused(
 ; CHECK:     fsample16.packed
 ; CHECK-NOT: fsample
