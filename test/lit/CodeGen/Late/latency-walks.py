@@ -87,7 +87,7 @@ def needed_wait(before, unit, writes, addend, register, joined):
 
 
 def accesses(line):
-    """Its opcode, modifier word and unit, the registers as (name, writes, is an addend, cycle), its cycles."""
+    """Returns its opcode, modifier word and unit, the registers as (name, writes, is an addend, cycle), its cycles."""
     results, opcode, operands = re.fullmatch(r"(?:(.*) = )?([A-Z]\w+) ?(.*?)(?:, implicit.*)?", line).groups()
     word = int(operands.split(", ")[-1])
     repeat, registers = word >> 17 & 7, []

@@ -1,5 +1,5 @@
-"""250 values live across two loops, each of which uses half of them. They do not all fit into registers,
-but those of each loop do: they change places between the loops, not in them."""
+"""250 values are live across two loops, each of which uses half of them. They don't all fit into registers,
+but those of each loop do: values are spilled and reloaded between the loops, not in them."""
 import re
 import subprocess
 import tempfile

@@ -1,5 +1,5 @@
-"""An instruction picks one of 200 registers at run time, and there are only 192: either allocator refuses the function,
-and what it leaves is sound."""
+"""Relative addressing of 200 registers, of which there are only 192: both allocators report an error,
+and the function remains valid."""
 import subprocess
 import tempfile
 

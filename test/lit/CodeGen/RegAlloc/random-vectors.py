@@ -1,5 +1,5 @@
 """Allocates random straight-line functions full of register vectors and checks that the result still
-computes the same: both are run with symbols for values.
+computes the same: both are executed with symbolic values.
 
     random-vectors.py FIRST-SEED LAST-SEED
 """
@@ -17,7 +17,7 @@ def operands(registers):
 
 
 def make_function(seed):
-    """Loads, sums and stores of vectors; longer functions for higher seeds, so that some of them spill."""
+    """Returns loads, additions and stores of vectors; longer functions for higher seeds, so that some of them spill."""
     rng = random.Random(seed)
     body, hints, live, count = ["%0:fullrc = IMOVri 5, 1"], [], [], 1
 
@@ -59,7 +59,7 @@ def check_neighbours(registers, line):
 
 
 def run(mir):
-    """Everything that the function stores to global memory."""
+    """Returns all values that the function stores to global memory."""
     registers, stack, stores = {}, {}, []
     for line in mir.split("bb.0:\n")[1].splitlines():
         line = re.sub(r" :: .*|:fullrc|\b(killed|dead|renamable|implicit) ", "", line.strip())

@@ -1,4 +1,4 @@
-"""120 values fit into the registers, but not into the 96 that a kernel for rays may have."""
+"""120 values fit into the registers, but not into the 96 that a ray-tracing kernel may use."""
 import subprocess
 import tempfile
 

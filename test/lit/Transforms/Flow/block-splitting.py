@@ -1,5 +1,5 @@
-"""A block of thousands of instructions comes in parts, which join again as they were. The blocks that the program
-itself has stay apart."""
+"""A block of thousands of instructions is split, and merged again without a change. The program's own blocks
+aren't merged."""
 import subprocess
 
 CODE = "\n".join(["define i32 @f(i32 %v0) {", *(f"  %v{n + 1} = add i32 %v{n}, {n}" for n in range(5000)),

@@ -1,9 +1,9 @@
 #!/usr/bin/env python3
-"""lanes-in-all-flow.py FIRST COUNT [options of run-kernels]: random control flow in which each lane counts those
-beside it, next to an interpreter that keeps the set of lanes at each place.
+"""lanes-in-all-flow.py FIRST COUNT [options of run-kernels]: compares random control flow, in which each lane
+counts the active lanes, with an interpreter that keeps the set of lanes at each program point.
 
-Jumps leave up to three loops, loops are also made of `goto`, cases of a switch run on into the next, functions loop
-and return, and conditions depend on how many lanes ask. The lanes of a wave meet behind a statement."""
+Jumps leave up to three loops, loops are also made of `goto`, cases of a switch fall through, functions loop and
+return, and conditions depend on the number of active lanes. The lanes of a wave reconverge after a statement."""
 import json
 import random
 import subprocess
@@ -154,7 +154,7 @@ class Lanes:
         self.steps = 0
 
     def holds(self, test, lanes):
-        """The lanes of a set for which a condition does."""
+        """Returns the lanes of a set for which a condition holds."""
         self.steps += 1
         if self.steps > 3000:
             raise Endless
@@ -245,7 +245,7 @@ class Lanes:
 
 
 def results(program, flag):
-    """The right result, or None for programs that run for long."""
+    """Returns the expected result, or None for programs that run too long."""
     lanes = Lanes(program, flag)
     try:
         lanes.run([("call", len(program.functions) - 1)], set(range(LANES)), {})
@@ -255,7 +255,7 @@ def results(program, flag):
 
 
 def launch(programs, options):
-    """Gives the results of each, or what was said."""
+    """Returns the results of each program, or the error messages."""
     with tempfile.TemporaryDirectory() as folder:
         index = []
         for seed, program in programs.items():

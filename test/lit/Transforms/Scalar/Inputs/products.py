@@ -1,4 +1,4 @@
-"""Prints a function whose loop computes as many products as asked for, and adds them up then."""
+"""Prints a function whose loop computes the given number of products, and then adds them up."""
 import sys
 
 count = int(sys.argv[1])
