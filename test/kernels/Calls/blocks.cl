@@ -1,4 +1,4 @@
-// Blocks at file level and inside a kernel, in the brackets that macros leave:
+// Blocks at file scope and in a kernel, in the parentheses that macros leave:
 // out[i] = 6 + 8 * i.
 int (^__constant next)(int) = (^int(int n) { return n + 1; });
 

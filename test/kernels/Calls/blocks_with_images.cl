@@ -1,4 +1,4 @@
-// Blocks that other kernels start read and write the images that they captured.
+// Enqueued blocks read and write the images that they have captured.
 kernel void blocks_with_images(read_only image2d_t from, write_only image1d_t to,
                                sampler_t s, global int4 *out, int k) {
   const int id = get_global_id(0);

@@ -1,5 +1,5 @@
-// Routines that a program declares, as old headers do, and atomic operations that
-// are told their size.
+// Library routines that a program declares, as old headers
+// do, and atomic operations with their size as an operand.
 float __precise_div(float x, float y);
 float __precise_recip(float x);
 long __divdi3(long a, long b);

@@ -1,5 +1,5 @@
-// Kernels that start blocks with what they have captured; blocks that start
-// others, with local memory, ranges of several dimensions and events.
+// Kernels that enqueue blocks with captured values; blocks that enqueue others, with local memory,
+// ranges of several dimensions and events.
 typedef struct {
   char tag;
   long wide;
@@ -12,7 +12,7 @@ int spread(global int *out, Record r, int depth) {
   atomic_add(&launches, 1);
   if (!depth)
     return 0;
-  // Every level starts the next one.
+  // Each level enqueues the next one.
   return enqueue_kernel(get_default_queue(), CLK_ENQUEUE_FLAGS_NO_WAIT,
                         ndrange_2D((size_t[]){2, 2}, (size_t[]){2, 1}), ^{
     const int place = 16 * depth + 4 * r.tag + 2 * get_global_id(1) + get_global_id(0);
@@ -43,7 +43,7 @@ kernel void device_queue(global int *out, constant int *factors, int k) {
       }, 16u, 8u);
   failures += enqueue_kernel(get_default_queue(), CLK_ENQUEUE_FLAGS_NO_WAIT,
                              ndrange_1D(1), 1, &first, &second, ^{
-    // Blocks start blocks.
+    // Blocks enqueue blocks.
     const int sum = sums[id];
     enqueue_kernel(get_default_queue(), CLK_ENQUEUE_FLAGS_WAIT_KERNEL,
                    ndrange_1D(1), ^{ sums[8 + id] = sum * 2 + launches; });

@@ -1,4 +1,4 @@
-// A range without work-items starts nothing, and what waits for its end runs.
+// An empty range starts no work-item, and commands that wait for its end are executed.
 kernel void empty_ranges(global int *out, global const int *sizes) {
   const int id = get_global_id(0);
   clk_event_t done;

@@ -1,4 +1,4 @@
-// Functions that Clang has in every language, as headers for C and OpenCL call them.
+// Functions that Clang provides in every language, as headers for C and OpenCL call them.
 // Run: n = 32 longs and f = 4 floats, zeroed; from = 4 floats; one work-group of 32; -cl-std=CL2.0.
 #define EACH(P)                                                                                                         \
     __atomic_fetch_add(&P[0], x, __ATOMIC_SEQ_CST);                                                                     \
@@ -14,14 +14,14 @@
         P[8] = __atomic_exchange_n(&P[7], x * 5, __ATOMIC_ACQ_REL);                                                     \
     }
 
-// Parts of words, next to each other, and what has no instruction.
+// Adjacent parts of words, and operations that have no instruction.
 #define PARTS(TYPE, P)                                                                                                  \
     __sync_fetch_and_add((volatile TYPE *)&P + i % 3, (TYPE)(i + 1));                                                   \
     __atomic_fetch_nand((volatile TYPE *)&P + 3, 1, __ATOMIC_RELAXED);                                                  \
     for (TYPE old = 0; !__atomic_compare_exchange_n((TYPE *)&P + 4, &old, (TYPE)(old + 2), true, 0, 0);)                 \
         ;
 
-// Smaller than what the GPU exchanges.
+// Smaller than the operands of the GPU's atomic exchange.
 global char alone;
 
 kernel void foreign_functions(global long *n, global float *f, global const float *from)

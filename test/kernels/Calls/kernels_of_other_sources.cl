@@ -1,5 +1,5 @@
-// Kernels call those of other sources with all kinds of arguments. Structures
-// are copies, which the called kernel may change or read by computed indexes.
+// Kernels call kernels of other sources with all kinds of arguments. Structures are copies, which
+// the called kernel may modify, or read with a variable index.
 typedef struct {
   int a[4];
   short3 v;
@@ -56,7 +56,7 @@ static int twice(int x) { return x + x + 1; }
 kernel void sum(global int *out, row r, int k, table t, local int *tile,
                 read_only image2d_t i, sampler_t s, float3 f, global int *in) {
   const int id = get_global_id(0), l = get_local_id(0);
-  // One load, of the structure or of global memory.
+  // A single load, either of the structure or of global memory.
   tile[l] = in[id] > 4 ? t.r.a[1] : in[7 - id];
   barrier(CLK_LOCAL_MEM_FENCE);
   r.a[k] += 100;

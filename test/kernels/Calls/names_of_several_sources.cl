@@ -1,5 +1,5 @@
-// Sources have functions, variables and blocks of equal names for themselves, and
-// share others.
+// Several sources define static functions, variables
+// and blocks with the same names, and share others.
 int sum(int *p);
 int callSum(void);
 void start(global int *out, int v);

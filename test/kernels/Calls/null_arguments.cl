@@ -1,4 +1,4 @@
-// Applications leave out what a kernel can do without.
+// Applications pass null for buffers that a kernel doesn't need.
 kernel void null_arguments(global int *out, constant int4 *table, constant int4 *no_table, constant int *list, constant int *no_list,
                            global const int *more, global const int *no_more, int n) {
   const int i = get_global_id(0);

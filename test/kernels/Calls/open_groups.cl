@@ -1,5 +1,5 @@
-// Groups whose size a range leaves open fit into the GPU in all dimensions, and
-// flags may have any type of integer. Others tell how many sub-groups they have.
+// Work-group sizes that a range doesn't specify are valid on the GPU in all dimensions, and flags
+// may have any integer type. Other ranges are queried for their sub-groups.
 kernel void open_groups(global int *out) {
   const size_t plane[2] = {50, 40}, narrow[2] = {2, 500}, space[3] = {20, 10, 9};
   const long flags = CLK_ENQUEUE_FLAGS_NO_WAIT;

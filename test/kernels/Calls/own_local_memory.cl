@@ -1,6 +1,6 @@
-// Each kernel has the local memory that it needs itself, whatever others take:
-// twice 28 KB of 32, with a kernel that both call, and 20 KB beside a function
-// of the work-group.
+// Each kernel occupies only the local memory that it needs itself,
+// whatever other kernels need: twice 28 KB of 32, with a kernel
+// that both call, and 20 KB besides a function of the work-group.
 kernel void shared(global int *out) {
   local int s[1024];
   const int i = get_local_id(0);

@@ -1,5 +1,5 @@
-// A source of OpenCL C 2.0 and an older one call each other with pointers that
-// name no address space. The older one means private memory.
+// A source in OpenCL C 2.0 and an older one call each other with pointers without an address space.
+// In the older one, these point to private memory.
 void split(float x, int *whole, float *parts);
 int sum(const int *values, int count);
 int *findNext(int *value);

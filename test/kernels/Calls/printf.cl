@@ -1,4 +1,4 @@
-// Every kind of argument, from several work-items and calls.
+// printf with every type of argument, from several work-items and calls.
 constant char words[2][6] = {"even", "odd"};
 
 kernel void print(global int *results, int n, float f) {
@@ -9,7 +9,7 @@ kernel void print(global int *results, int n, float f) {
   if (i == 1)
     printf("%v3hlf %#lx %a %v2hd %u %zu\n", (float3)(f, 1.5f, i), (long)i << 40,
            f, (short2)(-2, i), 7, get_global_size(0));
-  // Texts that are only known here. A zero prints nothing, and ends none.
+  // Strings that are only known at run time. A zero character prints nothing and ends nothing.
   char own[3] = {'a' + i, '!', 0};
   printf("%s, %-4s|%c\n", words[i & 1], own, own[2]);
 }

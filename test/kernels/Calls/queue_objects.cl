@@ -1,5 +1,5 @@
-// Events, queues and reservations keep their numbers: null ones are refused,
-// and every event stands for its own command.
+// Handles of events, queues and reservations: null handles
+// are rejected, and every event belongs to a single command.
 kernel void queue_objects(global int *out) {
   const int id = get_global_id(0);
   clk_event_t events[2], event;

@@ -1,4 +1,4 @@
-// A structure may be an argument and take the result of the same call.
+// A structure may be the argument of a call, and be assigned its result.
 typedef struct {
   long sum;
   uint values[2];

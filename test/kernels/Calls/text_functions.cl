@@ -1,5 +1,5 @@
-// Functions for text and bits that Clang has in all languages: on all kinds of memory
-// in one program, and with arguments that "long long" would make wider.
+// String and bit functions that Clang provides in all languages: for all address spaces in one
+// program, and with arguments that "long long" would widen.
 kernel void text_functions(global int *out, global const char *text) {
   char own[8] = {0};
   local char near[8];

@@ -1,5 +1,5 @@
-// Who asks for the times of an event gets them when it is complete, and at once
-// if it is.
+// A request for the times of an event is answered when
+// the event is complete, or immediately if it is already.
 kernel void times_of_events(global int *result, global ulong *early, global ulong *late) {
   clk_event_t first;
   enqueue_kernel(get_default_queue(), CLK_ENQUEUE_FLAGS_NO_WAIT, ndrange_1D(1), 0, 0, &first, ^{

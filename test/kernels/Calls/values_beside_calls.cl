@@ -1,7 +1,7 @@
-// What functions that are not inlined do to registers, and what their callers keep there.
+// Registers that calls clobber, and values that callers keep in registers across the calls.
 #define CALLED __attribute__((noinline))
 
-// Changes an element that only the running program knows, mostly one that nobody reads.
+// Modifies an element with a variable index, which is mostly unused.
 CALLED uint change_element(uint i) {
   uint8 v = (uint8)(i);
   v[i & 7] = 7;

@@ -1,5 +1,5 @@
-// A call returns more registers than the smallest budget has, and the scheduler
-// mixes what follows with the copies out of them.
+// A call returns more registers than the smallest register budget contains, and the scheduler mixes
+// the copies out of these with the following instructions.
 __attribute__((noinline)) ulong16 turn(ulong16 v, uint by) {
   return v.s123456789abcdef0 * by + v;
 }

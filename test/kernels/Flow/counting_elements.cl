@@ -1,4 +1,4 @@
-// Loops that count in elements of vectors, which change in other ways, too.
+// Loops whose induction variables are elements of vectors that are also modified in other ways.
 kernel void counting_elements(global uint *out, global const uint *from,
                               int few) {
   const int id = get_global_id(0);
@@ -23,7 +23,7 @@ kernel void counting_elements(global uint *out, global const uint *from,
   }
   out[id + 4] = sum + (int)(f.x * 2.0f) + 16 * (int)f.y + 256 * (int)f.w;
 
-  // One element leads the others, or takes their place.
+  // One element is the increment of the others, or replaces them.
   float2 g;
   g.x = 1.0f;
   g.y = id;

@@ -1,5 +1,5 @@
-// Digests as encyclopaedias write them: the round chooses the function, and which
-// word of the message comes next.
+// Message digests in their textbook form: the round
+// determines the function, and the next word of the message.
 constant uint Sines[64] = {
     0xd76aa478, 0xe8c7b756, 0x242070db, 0xc1bdceee, 0xf57c0faf, 0x4787c62a,
     0xa8304613, 0xfd469501, 0x698098d8, 0x8b44f7af, 0xffff5bb1, 0x895cd7be,

@@ -1,5 +1,5 @@
-// Queries about dimensions that only the running program knows, or that don't
-// exist.
+// Queries of dimensions that are only
+// known at run time, or don't exist.
 kernel void dimensions(global uint *out) {
   uint i = get_global_id(1) * 8 + get_global_id(0), d = i % 5;
   out += 9 * i;

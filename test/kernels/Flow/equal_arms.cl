@@ -1,4 +1,4 @@
-// Arms that do the same with other elements and numbers, beside some that do a little more.
+// Arms that only differ in elements and constants, and some that do a little more.
 kernel void equal_arms(global int *out, global const int *in, global const int *other)
 {
     const int i = get_global_id(0), at = i + 16, x = in[at], way = in[i];
@@ -9,12 +9,12 @@ kernel void equal_arms(global int *out, global const int *in, global const int *
     case 2: if (x <= in[at - 8] || x <= in[at + 8]) kept = 0; break;
     case 3: if (x <= in[at - 9] || x <= in[at + 9]) kept = way; break;
     case 4: if (x <= other[at - 9] || x <= other[at + 9]) kept = 0; break;
-    case 5: if (x <= in[at - 2] || x <= in[at + 2]) kept = 0; // goes on
+    case 5: if (x <= in[at - 2] || x <= in[at + 2]) kept = 0; // falls through
     default: ++kept;
     }
     out[4 * i] = kept;
 
-    // Each writes and reads what it has written, in its order.
+    // Each arm stores, and loads what it has stored, in this order.
     global int *to = &out[4 * i];
     if (x < 20) {
         if (in[x] > 30) { to[1] = x; to[2] = to[1] + in[at + 1]; } else to[3] = in[at - 1] - x;

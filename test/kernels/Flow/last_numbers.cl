@@ -1,4 +1,4 @@
-// Loops ask about a number of their last iteration where the same number of this one is known.
+// Loops that compare a value of the previous iteration, while that of the current one is known.
 kernel void last_numbers(global int *out, global const int *in, int n) {
   int last = 1;
   for (int i = 0; i < n; ++i) {

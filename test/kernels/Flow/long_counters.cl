@@ -1,17 +1,17 @@
-// Loops that count in 64 bits: most need only one word, some do not say so, and
-// some leave it.
+// Loops with 64-bit induction variables: most need only 32
+// bits, for some that isn't known, and some exceed them.
 kernel void long_counters(global int *out, global const int *in, ulong far,
                           long below, uint step, ulong limit) {
   const int i = get_global_id(0);
   int sum = 0;
-  // The limit is behind the end of any buffer.
+  // The limit is beyond the end of any buffer.
   for (size_t k = i; k < far; ++k) {
     if (in[k] == 0)
       break;
     sum = sum * 3 + in[k];
   }
   out[i] = sum;
-  // Once, as the limit is negative.
+  // A single iteration, since the limit is negative.
   long k = 0;
   do
     sum += in[k + i] * 5;
@@ -20,12 +20,12 @@ kernel void long_counters(global int *out, global const int *in, ulong far,
   for (size_t n = get_global_id(0); n < limit >> 28; n += get_global_size(0))
     sum = sum * 7 + in[n];
   out[i + 8] = sum;
-  // The last step leads out of the word.
+  // The last increment exceeds 32 bits.
   int turns = 0;
   for (ulong n = get_global_id(0); n < (uint)limit; n += step)
     ++turns;
   out[i + 12] = turns;
-  // This goes on there.
+  // This loop continues beyond 32 bits.
   for (ulong n = get_global_id(0); n < far; n += step)
     ++turns;
   out[i + 16] = turns;

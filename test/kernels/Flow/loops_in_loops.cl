@@ -1,4 +1,4 @@
-// Loops whose length the loop around them decides, over private arrays and not.
+// Loops whose trip count depends on the outer loop, with and without private arrays.
 kernel void loops_in_loops(global int *out, global const int *in) {
   const int id = get_global_id(0);
   global int *to = out + 64 * id;
@@ -6,7 +6,7 @@ kernel void loops_in_loops(global int *out, global const int *in) {
   for (int y = 0; y < 3; y++)
     for (int x = 0; x < 4; x++)
       a[4 * y + x] = in[id + 5 * y + x];
-  // Some iterations enter no inner loop.
+  // Some iterations don't enter the inner loop.
   for (int i = 0; i < 12; i++)
     for (int j = 0; j < 11 - i; j++)
       if (a[j] > a[j + 1]) {
@@ -16,7 +16,7 @@ kernel void loops_in_loops(global int *out, global const int *in) {
       }
   for (int i = 0; i < 12; i++)
     *to++ = a[i];
-  // Three levels, downwards as well, and by more than one.
+  // Three nested loops, also with negative steps, and steps above 1.
   uint b[5][5];
   for (int i = 4; i >= 0; i--)
     for (int j = 0; j < 5; j++)
@@ -28,7 +28,7 @@ kernel void loops_in_loops(global int *out, global const int *in) {
   for (uchar i = 0; i < 5; i++)
     for (uchar j = 0; j < i; j++)
       *to++ = b[i][j] ^ b[j][i];
-  // The inner loop may end early, or run on from where others have left off.
+  // The inner loop may exit early, or continue where the previous one has stopped.
   uint sum = 0;
   int next = 0;
   for (int i = 1; i < 7; i++) {
@@ -41,12 +41,12 @@ kernel void loops_in_loops(global int *out, global const int *in) {
       sum ^= in[next] << i;
     *to++ = sum;
   }
-  // The limits of an unsigned counter wrap where the loop isn't entered.
+  // The initial value of the unsigned induction variable wraps if the loop isn't entered.
   for (uint i = 0; i < 4; i++)
     for (uint j = i - 1; j < 3; j++)
       sum += in[4 * i + j + id] * (j + 1);
   *to++ = sum;
-  // Counters that are elements of vectors.
+  // Induction variables that are elements of vectors.
   int4 c = in[id];
   for (c.y = 0; c.y < 4; c.y++)
     for (c.x = c.y; c.x < 5; c.x += 2)

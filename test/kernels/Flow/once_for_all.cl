@@ -1,5 +1,5 @@
-// What depends on arguments only is computed once for a dispatch. Others need
-// it in loops, behind conditions and where ways meet.
+// Values that only depend on arguments are computed once per dispatch, in the preamble. Their uses
+// are in loops, in conditional blocks and in PHIs.
 typedef struct {
   float scale;
   int limits[3];
@@ -24,7 +24,7 @@ kernel void second(global int *out, Setup s, int a, int b) {
   out[i] += (int)(wide >> 7) + a * s.limits[0] * b + get_global_size(0) * b * i;
 }
 
-// The body and the preamble both go on with a part of one result.
+// The body and the preamble both use a part of the same result.
 kernel void third(global int *out, global uchar *low, float scale) {
   int i = get_global_id(0);
   float root = sqrt(scale) * 3.0f + scale * scale;

@@ -1,5 +1,5 @@
-// Rows of all lengths lie one behind the other, in three kinds of memory: each begins at the
-// sum of all lengths before it.
+// Adjacent rows of different lengths, in three address
+// spaces: each begins at the sum of all previous lengths.
 kernel void packed_rows(global uint *out, global const uint *length, global const uint *data) {
   const uint i = get_global_id(0);
   local uint near[128];

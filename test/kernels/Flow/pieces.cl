@@ -1,5 +1,5 @@
-// Pieces that end at the smaller one of two limits, also at the last numbers: each counts
-// its iterations and adds up what it reads.
+// Ranges that end at the smaller one of two limits, also near the largest value: each counts its
+// iterations and adds up what it loads.
 #define PIECE(T, SIZE)                                                                   \
   {                                                                                      \
     const T begin = ends[2 * id], end = ends[2 * id + 1],                                \

@@ -1,4 +1,4 @@
-// Loops in a row, each of which goes on where the last one has stopped.
+// Consecutive loops, each of which continues where the previous one has stopped.
 kernel void rows_of_loops(global uint *out, global const uchar *text,
                           uint gap) {
   const uint i = get_global_id(0);

@@ -1,5 +1,5 @@
-// Comparisons that stop at the first difference, of bytes that later ones read
-// anyway; with something written in between, and with an early end.
+// Comparisons that stop at the first difference, of bytes that are loaded later in any case; also
+// with a store in between, and with an early exit.
 kernel void searched_text(global int *out, global const char *text, global char *marks) {
   const int i = get_global_id(0);
   const char word[4] = {'a', 'b', 'a', 'c'};

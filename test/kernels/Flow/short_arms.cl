@@ -1,4 +1,4 @@
-// Loops whose short branches all lanes compute, and switches that only choose values.
+// If-conversion in loops: short branches, and switches that only select values.
 int choose(int k)
 {
     switch (k) {
@@ -19,10 +19,10 @@ kernel void short_arms(global int *out, global const int *in)
     for (int j = 0; j < 16; ++j) {
         int x = in[j];
         char c = x + i;
-        // Two tests lead to one place.
+        // Two conditions branch to the same block.
         if (x < mine || (x == mine && j < i))
             ++rank;
-        // Each way brings other values along.
+        // Each path has other incoming values.
         if (x > first) {
             second = first;
             first = x;
@@ -36,10 +36,10 @@ kernel void short_arms(global int *out, global const int *in)
             ++words;
         }
         chosen = 3 * chosen + choose(x - i);
-        // Where nothing is added, even the sign of zero stays.
+        // If nothing is added, the sum keeps even the sign of zero.
         if (x > 6 + i)
             sum += x * 0.5f;
-        // Infinity for those who don't ask.
+        // The quotient is infinite for lanes that don't take the branch.
         if (x != mine)
             inverses += 8.0f / ((x - mine) & -(x - mine));
     }

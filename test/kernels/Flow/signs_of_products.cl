@@ -1,4 +1,4 @@
-// Both products of a loop fit into their type, but not their distance.
+// Both products of a loop fit into their type, but their difference doesn't.
 kernel void signs_of_products(global int *out, int n) {
   for (int sign = -1; sign <= 1; sign += 2) {
     char product = sign * 100;

@@ -1,4 +1,4 @@
-// Private arrays at positions that only the program knows while it runs.
+// Private arrays with indexes that are only known at run time.
 kernel void sorting_with_a_stack(global short *out, global const short *in) {
   int i = get_global_id(0), top = 0;
   short a[32];

@@ -1,5 +1,5 @@
-// Pixels that touch get the same label: a work-group goes on as long as one of
-// its work-items sees a change.
+// Connected components: adjacent pixels get the same label. A work-group continues as long as one
+// of its work-items sees a change.
 kernel void connected_pixels(read_write image2d_t image) {
   const int2 at = (int2)(get_local_id(0), get_local_id(1)),
              size = get_image_dim(image);

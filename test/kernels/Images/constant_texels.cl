@@ -1,6 +1,6 @@
-// Sub-groups copy texels to where they have their constants: registers, or
-// memory for as many numbers as the host says. Chips that don't know such copies
-// read the same from the images.
+// Sub-groups copy texels to constant registers, or to
+// memory whose size the host specifies. Chips without
+// such copies read the same values from the images.
 #ifdef cl_kstr_subgroup_constant_image_load
 #pragma OPENCL EXTENSION cl_kstr_subgroup_constant_image_load : enable
 #endif

@@ -1,5 +1,5 @@
-// Reads of images behind the border of a range, behind branches, behind calls and behind others whose results they
-// need; work-items outside the range leave everything as it is.
+// Image reads after the test for a range, after branches, after calls, and after reads whose results they need;
+// work-items outside of the range change nothing.
 constant sampler_t near = CLK_NORMALIZED_COORDS_FALSE | CLK_ADDRESS_CLAMP | CLK_FILTER_NEAREST;
 
 __attribute__((noinline)) static float4 sharpen(read_only image2d_t image, int2 at, int width)
@@ -18,7 +18,7 @@ kernel void early_fetches(global float4 *out, global int *steps, read_only image
         return;
 
     float4 sum = read_imagef(a, near, at);
-    // Both sides lead to the next read.
+    // Both sides branch to the next read.
     if (sum.x > 0.5f)
         sum.y += steps[i] = at.x;
     else
@@ -29,7 +29,7 @@ kernel void early_fetches(global float4 *out, global int *steps, read_only image
         sum.w += 8;
     sum += 4 * read_imagef(a, near, at + 1);
 
-    // The second place is known only when the first read is done.
+    // The second coordinate depends on the result of the first read.
     const int4 place = read_imagei(places, near, at);
     if (place.x < 0)
         return;

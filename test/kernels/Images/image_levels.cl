@@ -40,7 +40,7 @@ kernel void image_levels(global int *bad, image2d_t c, global const float4 *dc,
   CHECK(14, all(read_imagei(i, norm, p, (float2)(2.0f / 8, 0),
                             (float2)(0, 2.0f / 4)) == di[32 + x + 4 * y]));
   CHECK(15, get_image_num_mip_levels(c) == 3 && get_image_width(c) == 8);
-  // What all work-items read, at a level that the host names.
+  // All work-items read the same texel, at a level that is an argument.
   float2 same = (float2)((at & 3) * 0.25f + 0.125f, (at & 1) * 0.5f + 0.25f);
   CHECK(16, all(read_imagei(i, norm, same, level) ==
                 di[32 + (at & 3) + 4 * (at & 1)]));

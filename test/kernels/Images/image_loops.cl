@@ -1,4 +1,4 @@
-// Coordinates and results of reads go through loops and branches.
+// Coordinates and results of image reads in loops and branches.
 kernel void image_loops(global uint *o, image2d_t a, sampler_t s, int n) {
   int x = get_global_id(0), y = 0;
   uint4 best = 0;

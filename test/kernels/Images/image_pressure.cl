@@ -1,4 +1,4 @@
-// Single components of images, in a group that leaves few registers.
+// Single components of texels, in a work-group that leaves few registers.
 constant sampler_t edge = CLK_ADDRESS_CLAMP_TO_EDGE | CLK_FILTER_NEAREST;
 kernel __attribute__((reqd_work_group_size(1024, 1, 1))) void
 image_pressure(global int *bad, image2d_t c, global const int4 *dc,

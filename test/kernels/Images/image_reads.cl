@@ -1,4 +1,4 @@
-// Every way to read an image of every shape, against the same data in buffers.
+// Every function that reads images, for every shape, compared with the same data in buffers.
 constant sampler_t nearest = CLK_ADDRESS_CLAMP | CLK_FILTER_NEAREST;
 constant sampler_t edge = CLK_ADDRESS_CLAMP_TO_EDGE | CLK_FILTER_NEAREST;
 constant sampler_t norm =
@@ -37,7 +37,7 @@ kernel void image_reads(global int *bad, image1d_t a, global const int4 *da,
   CHECK(14, all(read_imagei(e, edge, (float4)(x, y, z, 0)) ==
                 de[x + 8 * y + 32 * z]));
   CHECK(15, all(read_imagei(f, x) == df[x]));
-  // Settings of all integer types.
+  // Sampler values of all integer types.
   CHECK(0, all(read_imagei(a, (char)CLK_FILTER_NEAREST, x) == da[x]));
   CHECK(0, all(read_imagei(a, sizeof(int4), x) == da[x]));
   CHECK(16, all(read_imagei(c, edge, (int2)(x + 8, -y)) == dc[7]));

@@ -1,4 +1,4 @@
-// More textures than an instruction can name in bindless form.
+// More textures than a bindless instruction can address.
 #define A(N) , image2d_t i##N
 #define R(N)                                                                   \
   s += read_imagef(i##N, how, p) * (1##N);                                     \

@@ -1,5 +1,5 @@
-// Integers of images that are only used in 16 bits: whole texels, single channels, and one that the kernel needs
-// whole as well.
+// Integer texels of which only 16 bits are used: all components,
+// single ones, and one that is also used in full width.
 constant sampler_t S = CLK_ADDRESS_CLAMP_TO_EDGE | CLK_FILTER_NEAREST;
 
 kernel void narrow_reads(global short4 *a, global ushort4 *b, global short *c, global int4 *d,

@@ -1,4 +1,4 @@
-// Samplers that are set from other samplers: an argument, one of the program, and one that was set so itself.
+// Samplers initialised from other samplers: an argument, a program variable, and one initialised so itself.
 // Run: out = 5 float4 for each work-item; a sampler that clamps to the edge; -cl-std=CL2.0.
 constant sampler_t linear = CLK_ADDRESS_CLAMP_TO_EDGE | CLK_FILTER_LINEAR;
 

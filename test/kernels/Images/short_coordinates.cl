@@ -1,4 +1,4 @@
-// Texels of writable images at coordinates of 16 bits, some of them outside.
+// Texels of writable images at 16-bit coordinates, some of them out of bounds.
 kernel void short_coordinates(read_write image2d_t texels,
                               read_write image1d_t row, global int *out,
                               global const short2 *places) {
@@ -6,6 +6,6 @@ kernel void short_coordinates(read_write image2d_t texels,
   const short2 at = places[i];
   out[i] = read_imagei(texels, convert_int2(at)).x;
   out[i + n] = read_imagei(row, at.y).x;
-  // A number of 32 bits beside a short one needs a register of its width.
+  // A 32-bit coordinate next to a 16-bit one needs a register of its width.
   out[i + 2 * n] = read_imagei(texels, (int2)(at.x, i / 9)).x + at.x;
 }

@@ -1,8 +1,8 @@
-// Locks that the lanes of a wave take from each other: each kind of loop around one lets every work-item add 1 to a number, or 2.
+// Locks for which the lanes of a wave compete: in each kind of loop around a lock, every work-item adds 1 or 2 to a sum.
 // Run: sums and locks = zeroed ints; 40 work-items.
 #define TAKEN(LOCK) (atomic_cmpxchg(LOCK, 0, 1) == 0)
 
-// A way out leads over two loops.
+// The return leaves two loops.
 void addTwice(volatile global int *sum, volatile global int *lock)
 {
     while (true)
@@ -16,7 +16,7 @@ void addTwice(volatile global int *sum, volatile global int *lock)
             }
 }
 
-// Those that go on only exchange two numbers, but not before the others have opened the lock.
+// Lanes that continue only swap two values, but not before the other lanes have released the lock.
 void addAfterTurns(volatile global int *sum, volatile global int *lock)
 {
     int waited = 0, step = get_local_id(0) + 1, next = get_local_size(0);
@@ -66,7 +66,7 @@ kernel void locks(volatile global int *sums, volatile global int *locks)
         }
     } while (!taken);
 
-    // A way out of the loop leads straight from the switch.
+    // An edge of the switch leaves the loop.
     int state = 0;
     for (;;) {
         switch (state) {
@@ -82,7 +82,7 @@ kernel void locks(volatile global int *sums, volatile global int *locks)
         break;
     }
 
-    // Whether there is a lock at all, all agree about.
+    // Whether there is a lock at all is uniform.
     const bool locked = get_global_size(0) > 1;
     while (true) {
         if (locked)

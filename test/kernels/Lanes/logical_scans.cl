@@ -1,4 +1,4 @@
-// Logical reductions and scans of numbers that are true without being 1.
+// Logical reductions and scans of values that are true, but not 1.
 // Run: bad = 9 zeroed ints, which stay zeros; in = ints from 1 on; one work-group of 32; -cl-std=CL3.0.
 #define CHECK(N, OPERATION, FIRST, JOIN)                                                                                \
     {                                                                                                                   \
@@ -24,7 +24,7 @@ kernel void logical_scans(global int *bad, global const int *in)
     int i = get_local_id(0);
 
     for (int round = 0; round < 2; ++round) {
-        // All true at first, then with zeros among them.
+        // All values are true at first, then some are zero.
         barrier(CLK_LOCAL_MEM_FENCE);
         values[i] = round && i > 5 ? in[i] & 6 : in[i];
         barrier(CLK_LOCAL_MEM_FENCE);

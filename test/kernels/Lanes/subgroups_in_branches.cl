@@ -1,4 +1,4 @@
-// Combinations of lanes that end a branch or the body of a loop.
+// Sub-group operations at the end of a branch or of a loop's body.
 kernel void subgroups_in_branches(global int *out, global const int *in) {
   size_t id = get_global_id(0), size = get_global_size(0);
   int x = in[id], sum = -1, rounds = 0;

@@ -1,5 +1,5 @@
-// Each lane gets the limited value of every other one in turn. The loop is unrolled, and
-// its shuffles name the value twice: as what another lane has, and where there is none.
+// Each lane gets the clamped value of every other lane. The loop is unrolled, and its shuffles use
+// the value twice: as the source, and as the result for lanes outside of the range.
 kernel void turning_values(global float *sums, global const float *values, float low, float high) {
   const int i = get_global_id(0);
   float v = clamp(values[i], low, high), sum = 0;

@@ -1,4 +1,4 @@
-// What a work-group of one and a half waves computes together, by type.
+// Work-group functions by type, in a group of one and a half waves.
 kernel void together(global int *i, global long *l, global float *f) {
   size_t id = get_global_id(0), size = get_global_size(0);
   int x = i[id];

@@ -1,5 +1,5 @@
-// Whether a generic pointer is null stays open until the code is written. What is
-// computed from that, by operations on vectors too, is one constant until then.
+// Whether the generic address of a variable is null is only known when code is emitted. Until then,
+// computations with it, also on vectors, are constant expressions.
 global short Place;
 
 static uchar mix_bytes(uchar a, uchar b) {

@@ -1,5 +1,5 @@
-// Tables of addresses that the program has turned into numbers: constant ones of
-// program scope, and those of local memory in a private array.
+// Tables of addresses as integers: constant ones at program
+// scope, and addresses of local memory in a private array.
 constant int numbers[4] = {1000, 2000, 3000, 4000};
 constant uintptr_t places[2] = {(uintptr_t)numbers, (uintptr_t)(numbers + 3)};
 

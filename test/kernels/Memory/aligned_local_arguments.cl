@@ -1,5 +1,5 @@
-// Local memory of arguments begins at multiples of their types' sizes, also
-// behind smaller ones and the kernel's own.
+// Local memory of arguments is aligned to the size of its type, also after smaller arguments and
+// after the kernel's own variables.
 kernel void aligned_local_arguments(global uint *out, local char *a, local int8 *b, local char *c,
                                     local long16 *d) {
   local char own[3];

@@ -1,5 +1,5 @@
-// Private objects of called functions begin at multiples of their types' sizes,
-// however deep the calls and whatever the callers keep in front of them.
+// Private objects of called functions are aligned to the size of their type, however deep the
+// calls, and whatever the frames of the callers contain.
 
 #define FUNCTION(NAME, TYPE, NEXT)                                             \
   __attribute__((noinline)) int NAME(void) {                                   \

@@ -1,4 +1,4 @@
-// Copies of 75 elements: whole pieces for the work-items and a rest.
+// Asynchronous copies of 75 elements, which isn't a multiple of the number of work-items.
 #define COUNT 75
 kernel void mirror(global float *out, global const float *in, local float *row) {
   size_t start = get_group_id(0) * COUNT;

@@ -1,5 +1,5 @@
 // 64-bit atomics in global and local memory, and through pointers to either.
-// All results are the same in whatever order the work-items come.
+// The results don't depend on the order of the work-items.
 void combine(volatile atomic_long *all, long x) {
   atomic_fetch_add(&all[0], x << 30);
   atomic_fetch_sub(&all[1], x << 20 | 1);

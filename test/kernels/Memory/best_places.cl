@@ -1,5 +1,5 @@
-// Searches that keep the place of the best number and read the number again: the loop carries it along, unless the
-// array changes meanwhile.
+// Searches that keep the index of the best element, and load that element again: the loop carries its value in a
+// PHI, unless a store may change the array.
 kernel void best_places(global int *out, global int *a, global float *b, int n) {
   const int id = get_global_id(0);
   int most = id;
@@ -8,7 +8,7 @@ kernel void best_places(global int *out, global int *a, global float *b, int n) 
       most = i;
   out[id] = most;
 
-  // Two of them, with places of other types.
+  // Two such indexes, of other types.
   short least = 3;
   uchar next = 0;
   for (short i = -1; i < n - 2; ++i) {
@@ -19,7 +19,7 @@ kernel void best_places(global int *out, global int *a, global float *b, int n) 
   }
   out[16 + id] = least + next * 1000;
 
-  // What the loop writes it has to read again.
+  // Elements that the loop modifies have to be loaded again.
   global int *own = a + n + id * 8;
   int high = 0;
   for (int i = 1; i < 8; ++i) {

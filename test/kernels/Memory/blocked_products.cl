@@ -1,5 +1,5 @@
-// Products of matrices, a block for each work-item. The loop over the common side reads on in the rows of a: several of
-// its iterations run together, and the last ones alone.
+// Matrix products, with a block for each work-item. Since consecutive iterations of the inner loop load adjacent
+// elements of a, it is unrolled, with a loop for the remaining iterations.
 kernel void blocked_products(global int *out, global const int *a, global const int *b, int common) {
   const int row = get_global_id(1) * 4, column = get_global_id(0) * 2;
   int sums[4][2] = {{0}};

@@ -1,5 +1,5 @@
-// Structures that are copied into a variable and changed there, or made there and
-// copied out. The variable lies in local memory, if there is room.
+// Structures that are copied to a variable and modified there, or initialised there and copied to
+// memory. The variable is in local memory if there is enough space.
 struct S {
   int a[8];
   short b[5];

@@ -1,5 +1,5 @@
-// Work-items write elements of one vector, each its own, and leave the others
-// alone.
+// Work-items store to separate elements of the same
+// vector, and don't change the other elements.
 kernel void changed_elements(global int4 *to, global int8 *wide, global short4 *narrow,
                              global const int *from) {
   const int i = get_global_id(0), g = i / 2;
@@ -14,7 +14,7 @@ kernel void changed_elements(global int4 *to, global int8 *wide, global short4 *
   wide[i].s43 += v.xy;
   narrow[i].yw = convert_short2(v.zx);
 
-  // Somebody else writes to the vector in between.
+  // Another store modifies the vector in between.
   int4 old = to[g + 8];
   ((global int *)&to[g + 8])[i & 1] = 7;
   old.z = v.x;
@@ -22,7 +22,7 @@ kernel void changed_elements(global int4 *to, global int8 *wide, global short4 *
     to[g + 8] = old;
   narrow[i][from[i] & 3] += 1;
 
-  // A vector of three has room for a fourth.
+  // A vector of three has space for a fourth element.
   global int3 *three = (global int3 *)&to[16];
   three[i].y = v.w;
 }

@@ -1,4 +1,4 @@
-// Elements of constant vectors that only the running program chooses, in types of all sizes.
+// Constant vectors with an index that is only known at run time, and element types of all sizes.
 kernel void chosen_constants(global long *out, global const int *in) {
   const int i = get_global_id(0);
   const uint k = in[i];
@@ -11,7 +11,7 @@ kernel void chosen_constants(global long *out, global const int *in) {
   out[i * 4 + 1] = longs[k & 3] + pair[k >> 2 & 1];
   out[i * 4 + 2] = shuffle(floats, (uint2)(k & 15, k >> 4 & 15)).y * 4;
 
-  // By a pointer, and as a whole.
+  // Through a pointer, and in a vector operation.
   int16 row = (int16)(5, 17, 2, 9, 11, 3, 8, 44, 21, 6, 90, 33, 12, 70, 1, 99);
   int16 sum = row * (int)k;
   out[i * 4 + 3] = ((int *)&row)[k & 15] + sum.s3 * 100;

@@ -1,4 +1,4 @@
-// Vectors behind constant arguments are operands of the arithmetic: a transform that reads no matrix from memory.
+// Vectors in a constant buffer are operands in constant registers: a transform that loads no matrix.
 // Run: out and in = one float4 for each work-item, m = 4 float4.
 
 kernel void transform(global float4 *out, global const float4 *in, constant float4 *m)

@@ -1,5 +1,5 @@
-// Structures that are copied into a variable, and elements of them that only the
-// running program knows: they are read in place.
+// Structures that are copied to a variable, and
+// indexed at run time: they are read at their source.
 struct S {
   int a[12];
   int n, x, y, z;
@@ -25,7 +25,7 @@ kernel void copied_structures(global struct S *s, constant struct S *u,
   struct S c = u[i & 3];
   to[i + 2 * n] = pick(&c, i);
 
-  // Another one in each iteration, or the one from an earlier iteration.
+  // A different source in each iteration, or the copy of an earlier iteration.
   int sum = 0;
   struct S last = s[i];
   for (int r = 0; r < 5; ++r) {

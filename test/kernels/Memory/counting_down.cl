@@ -1,5 +1,5 @@
-// Indexes that go down: what varies lies in front of the buffer, and only the
-// constant brings the sum back into it.
+// Decreasing indexes: the variable part is below the
+// buffer, and only the constant makes the sum valid.
 kernel void counting_down(global int *out, global const int *in,
                           global float4 *rows, global long *sums, int n) {
   int i = get_global_id(0), half_way = i / 2;

@@ -1,5 +1,5 @@
-// The short table lies behind the long one, further than an instruction that
-// reads at an index can reach.
+// The short table follows the long one, at an
+// offset that is too large for relative addressing.
 #define FOUR(N) N, N + 3, N + 6, N + 9
 #define MANY(N) FOUR(N), FOUR(N + 12), FOUR(N + 24), FOUR(N + 36), FOUR(N + 48)
 #define MORE(N) MANY(N), MANY(N + 60), MANY(N + 120), MANY(N + 180)

@@ -1,5 +1,5 @@
-// While a work-group computes with one row, the next one is on its way. The
-// loop counts the two places with a single bit.
+// While a work-group processes one row, the next one is copied.
+// The loop alternates between two rows with a single bit.
 kernel void double_buffering(global int *in, global int *out, int count) {
   local int rows[2][32];
   event_t copies[2];

@@ -1,5 +1,5 @@
-// Loops that run down to the start of an array, and ask whether they are there, or
-// one element further.
+// Loops that run down to the start of an array, and compare the pointer with the start, or with the
+// address of the element before it.
 struct Triple {
   int a[3];
 };
@@ -17,7 +17,7 @@ __attribute__((noinline)) int add_corners(int id) {
   return sum;
 }
 
-// Rows that are longer than all that lies in front of them.
+// Rows that are longer than all memory below them.
 __attribute__((noinline)) int add_rows(int width, int id) {
   int table[540];
   for (int i = 0; i < 540; ++i)
@@ -56,7 +56,7 @@ kernel void down_to_start(global int *out, int n) {
 #pragma unroll 1
   for (struct Triple *t = triples + n; t >= triples; --t)
     sum = 3 * sum + t->a[id % 3];
-  // Rows of four, and one that counts from 1.
+  // Rows of four, and a pointer that is indexed from 1.
 #pragma unroll 1
   for (int *row = own + 4; row >= own; row -= 4)
     sum = 3 * sum + row[id & 3];

@@ -1,5 +1,5 @@
-// Work-items exchange values in the last of the local memory, behind variables
-// of an odd number of bytes.
+// Work-items exchange values at the end of local
+// memory, after variables with an odd number of bytes.
 kernel void exchange_at_end(global uint *Out) {
   local uchar Many[28669], First, Second;
   const uint Id = get_local_id(0);

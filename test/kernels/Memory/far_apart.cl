@@ -1,4 +1,4 @@
-// Two numbers beyond 4 GB, whose difference leads into the buffer.
+// Two offsets beyond 4 GB, whose difference is within the buffer.
 kernel void far_apart(global const int *from, global int *to, long far) {
   const int i = get_global_id(0);
   global const uchar *first =

@@ -1,4 +1,4 @@
-// Private arrays that hold constants, a part of another array, or a vector.
+// Private arrays that contain constants, a part of another array, or a vector.
 __attribute__((annotate("for other tools"))) kernel void filled_arrays(global int *to, global const int *from) {
   const int i = get_global_id(0);
   to += 8 * i;
@@ -16,7 +16,7 @@ __attribute__((annotate("for other tools"))) kernel void filled_arrays(global in
   for (int k = 0; k < j; ++k)
     to[2] += part[k] * k;
 
-  // The source changes.
+  // The source is modified after the copy.
   int before[8];
   for (int k = 0; k < 8; ++k)
     before[k] = to[k];
@@ -32,7 +32,7 @@ __attribute__((annotate("for other tools"))) kernel void filled_arrays(global in
   small[(j + 2) % 6] += 3;
   to[5] = small[i % 6] * 10 + small[2];
 
-  // Written again later.
+  // Modified later.
   __attribute__((annotate("as well"))) int twice[4] = {1, 2, 3, 4};
   to[6] = twice[j & 3];
   twice[1] = 9;

@@ -1,5 +1,5 @@
-// A function reads the flag for which the loop waits, so that the loop itself has no
-// volatile access. What the other wave has written before is there all the same.
+// A function loads the flag for which a loop waits, so that the loop itself contains no volatile
+// access. Earlier stores of the other wave have to be visible nevertheless.
 static int isReady(volatile global int *flag) { return *flag; }
 
 kernel void flags_by_function(global int *out, global int *data,

@@ -1,4 +1,4 @@
-// Small variables in all the local memory that a large array leaves.
+// Small variables occupy all local memory that a large array leaves.
 kernel void full_local_memory(global uint *Out) {
   local uint Many[8187], Lowest, Highest;
   local ushort Sum, Product;

@@ -1,5 +1,5 @@
-// Differences, comparisons and numbers of pointers with and without an address
-// space: private and local memory count from starts of their own.
+// Differences, comparisons and integer values of pointers with and without an address space:
+// private and local addresses have separate origins.
 int second(const volatile int *p) { return p[1]; }
 __attribute__((noinline)) int get(const int *p, int i) { return p[i]; }
 
@@ -18,7 +18,7 @@ kernel void generic_addresses(global int *out, global const int *in) {
   out[2] = any - tile;
   out[3] = (any == tile + 3) + 2 * (tile + 3 == any) + 4 * (tile < any) +
            8 * (any < tile);
-  // Null leads nowhere else than null.
+  // A null pointer only equals other null pointers.
   local int *none = in[0] ? tile : 0;
   int *own = in[0] ? any : (int *)text;
   out[4] = (none == own) + 2 * (own == none);
@@ -31,7 +31,7 @@ kernel void generic_addresses(global int *out, global const int *in) {
   out[6] = *(int *)places[in[1]] + 10 * *(local int *)places[in[1]];
   out[7] = (uintptr_t)any - (uintptr_t)tile;
 
-  // An array has its qualifiers, and its space, on its elements.
+  // The qualifiers and the address space of an array apply to its elements.
   const int squares[4] = {in[1], 4, 9, 16};
   volatile local int shared[2][2];
   shared[0][1] = in[2];
@@ -39,8 +39,8 @@ kernel void generic_addresses(global int *out, global const int *in) {
   out[9] = ((uintptr_t)&shared[1] - (uintptr_t)&shared) +
            10 * (second(*(int(*)[4])(uintptr_t)&squares));
 
-  // Arrays whose numbers don't begin at 0 do so in front of their memory, or
-  // where null is.
+  // A pointer to an array whose indexes don't begin at
+  // 0 may be below the start of its memory, or be null.
   for (int first = 0; first < 200; ++first)
     out[10] += get(squares - first, first + 1);
   out[11] = get(tile - 1900, 1900 + in[3]);

@@ -1,4 +1,4 @@
-// An index that leads outside is tried before anybody asks whether it does.
+// An index that is out of bounds is used speculatively, before it is tested.
 kernel void guarded_elements(global uint *out, global const uint *places,
                              uint offset) {
   const size_t i = get_global_id(0);

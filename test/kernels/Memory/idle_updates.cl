@@ -1,4 +1,4 @@
-// Atomic operations that change nothing, and give what they find.
+// Atomic operations that don't change the value, and return it.
 #define FIND(OPERATION, OBJECT, NUMBER)                                        \
   found[n++] = atomic_fetch_##OPERATION(OBJECT, NUMBER);                       \
   found[n++] = atomic_fetch_##OPERATION##_explicit(                            \
@@ -22,7 +22,7 @@ kernel void idle_updates(global ulong *found, global atomic_ulong *u,
   atomic_init(&own, found[0]);
   FIND(max, &own, 0ul);
   FIND(min, &own, ~0ul);
-  // Others change everything.
+  // Others replace the value.
   FIND(min, u, 0ul);
   FIND(max, s, LONG_MAX);
 }

@@ -1,4 +1,4 @@
-// Pointers into the middle of buffers, and what lies in front of them.
+// Pointers into the middle of buffers, and accesses below them.
 kernel void in_front_of_pointers(global const int *from, global int *to,
                                  int back, int width) {
   const int i = get_global_id(0);
@@ -8,17 +8,17 @@ kernel void in_front_of_pointers(global const int *from, global int *to,
   global const long *pairs = (global const long *)from;
   global const uchar8 *bytes = (global const uchar8 *)from;
   to[i + 4] = (pairs[back + (i & 1)] >> 32) + bytes[back + (i & 1)].s0 * 1000;
-  // The distance is a number of 64 bits that all work-items share.
+  // The offset is a uniform 64-bit integer.
   global const int *next = (global const int *)((uintptr_t)(from + i) + 8);
   to[i] += 1000 * next[2 - (width & 3)];
-  // What two steps of the loop count by is small; what it multiplies is not.
+  // The increment of two unrolled iterations is small; the factor of the product isn't.
   int sum = 0;
 #pragma unroll 2
   for (uint n = 1305607972u; n != 1305607980u; n += 2147483649u)
     if (to[i] != (int)n)
       sum = sum * 3 + from[5 - (int)((n - 1305607972u) * 2147483649u)];
   to[i] += sum;
-  // Every second step counts down.
+  // Two increments together are negative.
   bool skip = width > 0;
 #pragma unroll 1
   for (uint n = 8; n != 0; n += 2147483647u) {
@@ -26,14 +26,14 @@ kernel void in_front_of_pointers(global const int *from, global int *to,
       to[i] += from[(int)n - 4];
     skip = !skip;
   }
-  // Lower bits of a short number lie next to its sign.
+  // Bitwise operations on the low bits of a negative short.
   const short place = from[i - 8] - 108;
   to[i] += from[place ^ 1] + 1000 * from[place | 1];
-  // The least number has no opposite.
+  // The minimum has no absolute value.
   const int least = (uint)back << 30;
   to[i] += from[(int)abs(least) % 10];
   to[i] += from[126 + (char)((from[i] >> 6 & 1) * 127 + 1)];
-  // Eight long steps lead around, to eight elements in front.
+  // Eight large increments wrap to an index of -8.
   uint around = 0;
 #pragma unroll 1
   for (int n = 0; n < 7 - width; ++n, around += 536870911u)

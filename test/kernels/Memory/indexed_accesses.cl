@@ -1,5 +1,5 @@
-// An index below zero that a constant makes up for, vectors that the index
-// counts, and elements that lie across them.
+// A negative index with a constant that makes the sum valid, indexes of vectors, and elements that
+// cross the boundary of a vector.
 kernel void indexed_accesses(global int *out, global float4 *vectors,
                              global ulong2 *longs, global uchar *bytes,
                              global const int *in, int step, int back) {

@@ -1,4 +1,4 @@
-// More vectors than the registers at which writes by an index can begin.
+// More vectors than the registers at which writes with relative addressing can begin.
 kernel void indexed_writes_high(global uint16 *p, int n) {
   uint16 a = p[0], b = p[1], c = p[2], d = p[3], e = p[4], f = p[5], g = p[6],
          h = p[7], l = p[8], m = p[9];

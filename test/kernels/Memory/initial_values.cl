@@ -1,6 +1,6 @@
-// What initialisers leave out or give by number: the rest of a union, pointers
-// that only mark a place, literals whose address variables keep, and addresses
-// in packed structures.
+// Initial values that are omitted or designated: the rest of a union,
+// pointers that only serve as markers, compound literals whose
+// address is kept in a variable, and addresses in packed structures.
 typedef union {
   int first;
   int all[4];

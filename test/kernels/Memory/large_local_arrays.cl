@@ -1,5 +1,5 @@
-// Some chips have less local memory than OpenCL grants. Functions that kernels
-// share find it in the same place for all of them.
+// Some chips have less local memory than OpenCL guarantees. Functions that kernels share have their
+// variables at the same address for all of them.
 __attribute__((noinline)) int sum(local const int *p, uint k) {
   return p[k] + p[k / 2];
 }

@@ -1,4 +1,4 @@
-// A table behind others, read by a counter that starts far from 0.
+// A table after others, indexed by an induction variable that starts far from 0.
 constant int First[240] = {3, 1, 4, 1, 5, 9, 2, 6};
 constant int Second[240] = {2, 7, 1, 8, 2, 8, 1, 8};
 constant short Last[28] = {0, 37, 148, 333, 592, 925, 323, 804, 350, 979, 673, 441, 283, 199, 189, 253, 391, 603, 889, 240, 674, 173, 755, 402, 123, 927, 796, 739};

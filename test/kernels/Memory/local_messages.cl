@@ -1,8 +1,8 @@
-// Whoever sees a flag in local memory sees what was written before it.
+// A work-item that sees a flag in local memory also sees the stores before it.
 #define IN_GROUP memory_scope_work_group
 
-/// What is read in front of each look at the flag must not do for what follows,
-/// nor bring its neighbour.
+/// A load before a test of the flag must not replace the one after it, nor be
+/// merged with that of the adjacent element.
 #define WAIT(FIRST, LOOK)                                                      \
   do {                                                                         \
     first = FIRST;                                                             \
@@ -33,7 +33,7 @@ kernel void local_messages(global int *to, int way, int zero) {
       atomic_store_explicit(&flags[0], 1, memory_order_relaxed, IN_GROUP);
     } else {
       atomic_xchg(&words[0], 1);
-      data[1] = 42; // the first one isn't in vain
+      data[1] = 42; // the first store isn't dead
     }
     return;
   }

@@ -1,5 +1,5 @@
-// A structure is copied in one turn of a loop with two entries and read in the
-// next, when its source has changed.
+// A structure is copied in one iteration of an irreducible
+// loop, and read in the next one, after its source has changed.
 struct S {
   uint a[8];
 };

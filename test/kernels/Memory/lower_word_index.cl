@@ -1,5 +1,5 @@
-// The lower word of a sum that is longer: no term of it can be taken out of an
-// index without a sign.
+// The lower word of a 64-bit sum is an unsigned
+// index: none of the terms can be split off.
 kernel void lower_word_index(global int *out, global const ulong *counts,
                              global const int *numbers) {
   const ulong next = (counts[0] >> 9) * 2 + 6;

@@ -1,4 +1,4 @@
-// Copies and fills that take a loop: long ones, and those of unknown length.
+// Copies and fills that are expanded to loops: long ones, and those of unknown length.
 typedef struct {
   int numbers[300];
   char text[70];

@@ -1,5 +1,5 @@
-// To which memory a generic pointer leads, where the optimiser knows it and where
-// it doesn't: 1 local, 2 global, 4 private.
+// The address space of a generic pointer, whether the
+// optimiser knows it or not: 1 local, 2 global, 4 private.
 global int total = 0;
 
 int ask(int *p) {

@@ -1,4 +1,4 @@
-// Indexes that count from far in front of an array, in more than 24 bits.
+// Indexes that start far below an array, and need more than 24 bits.
 kernel void moved_starts(global int *out, int first) {
   local int a[16];
   const int i = get_local_id(0);

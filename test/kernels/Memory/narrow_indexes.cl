@@ -1,4 +1,4 @@
-// Indexes that wrap in 8 or 16 bits: no term of them can be taken out.
+// Indexes that wrap in 8 or 16 bits: none of the terms can be split off.
 kernel void narrow_indexes(global int *out, global const int *numbers, int x, int y, uint u) {
   global const int *middle = numbers + 40000;
   int t = x + 5, s = y + 5;

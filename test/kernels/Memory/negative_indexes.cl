@@ -1,5 +1,5 @@
-// Element 8 + n of a table too large for registers, where n is negative: only the
-// sum leads into the table.
+// Element 8 + n of a table that is too large for registers,
+// with a negative n: only the sum is a valid index.
 #define FOUR(N) N, N + 3, N + 6, N + 9
 #define MANY(N) FOUR(N), FOUR(N + 12), FOUR(N + 24), FOUR(N + 36), FOUR(N + 48)
 #define MORE(N) MANY(N), MANY(N + 60), MANY(N + 120), MANY(N + 180)

@@ -1,5 +1,5 @@
-// Null pointers are zeros: of variables, in filled arrays, lists and tables, and
-// no variable lies where they lead.
+// Null pointers are 0, in variables, filled arrays,
+// lists and tables, and no variable has address 0.
 struct Node {
   int value;
   struct Node *next;

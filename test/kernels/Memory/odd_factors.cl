@@ -1,4 +1,4 @@
-// Loops that read a table and count odd numbers with one counter for both.
+// Loops that read a table and count odd numbers, with one induction variable for both.
 constant short Short[34] = {3, 1, 4, 1, 5, 9, 2, 6, 5, 3, 5, 8, 9, 7, 9, 3, 2, 3, 8, 4, 6, 2, 6, 4, 3, 3, 8, 3, 2, 7, 9, 5, 0, 2};
 constant int Word[34] = {3, 1, 4, 1, 5, 9, 2, 6, 5, 3, 5, 8, 9, 7, 9, 3, 2, 3, 8, 4, 6, 2, 6, 4, 3, 3, 8, 3, 2, 7, 9, 5, 0, 2};
 

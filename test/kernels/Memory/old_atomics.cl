@@ -33,7 +33,7 @@ kernel void old_atomics(global long *out, global int *narrow)
     EACH(local, shared)
     atom_add(narrow, i);
     barrier(CLK_LOCAL_MEM_FENCE | CLK_GLOBAL_MEM_FENCE);
-    // Nobody knows who exchanged last.
+    // It isn't determined which exchange is the last.
     if (i < 13)
         out[13 + i] = i == 9 ? 0 : shared[i];
     if (i == 9)

@@ -1,5 +1,5 @@
-// Arguments are one buffer: what is written through one pointer is read through the others, by the work-item itself
-// and, behind barriers, by others. One has another type, and is only read.
+// All arguments are the same buffer: values that are stored through one pointer are loaded through the others, by
+// the same work-item and, after barriers, by others. One pointer has another type, and is only read.
 kernel void one_buffer_twice(global int *a, global int *b, global const short *halves, global int *results)
 {
     int l = get_local_id(0), n = get_local_size(0), i = get_global_id(0);
@@ -18,7 +18,7 @@ kernel void one_buffer_twice(global int *a, global int *b, global const short *h
         other[l] += one[l];
     int eightfold = one[l];
 
-    // A counter behind the elements of each group, and accesses that all have to happen.
+    // A counter after the elements of each group, and accesses that must all be executed.
     atomic_inc(&one[n]);
     volatile global int *watched = other;
     watched[l] = watched[l] + 1;

@@ -1,5 +1,5 @@
-// Indexes that count the same distance in opposite directions: each keeps its
-// sign, in each width.
+// Indexes with the same offset in opposite
+// directions: each keeps its sign, in each width.
 int weighted(global const int *a, global const int *w, int x, int first) {
   int x0 = x / 4 * 4 + first, x1 = x0 + 4;
   return a[x1] * w[x - x0] + a[x0] * w[x1 - x];

@@ -1,5 +1,5 @@
-// Structures that are copied into a variable, and then changed where they were
-// copied from: each read finds what the copy has found.
+// Structures that are copied to a variable, and then
+// modified at their source: loads return the copied value.
 struct S {
   int a[12];
   int n, x, y, z;
@@ -13,7 +13,7 @@ kernel void overwritten_structures(global struct S *s, global int *to, int k) {
   s[i].a[k & 7] = -1;
   to[i] = pick(&t, k);
 
-  // The write comes behind the read, but before that of the next iteration.
+  // The store follows the load, but precedes that of the next iteration.
   int sum = 0;
   struct S before = s[i];
   for (int r = 0; r < 4; ++r) {
@@ -22,7 +22,7 @@ kernel void overwritten_structures(global struct S *s, global int *to, int k) {
   }
   to[i + n] = sum;
 
-  // Each iteration copies, writes where the iteration before has copied, and reads that.
+  // Each iteration copies, modifies the source of the previous copy, and reads that copy.
   struct S old = s[i];
   for (int r = 1; r < 4; ++r) {
     s[i].a[r] = 50 * r;

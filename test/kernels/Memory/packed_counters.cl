@@ -1,4 +1,4 @@
-// Small counters that share a word as long as none can leave its part, and some that can.
+// Small counters that are packed into one word as long as none can overflow, and some that can.
 static int pick(const int *all, int place) { return all[place]; }
 
 kernel void packed_counters(global int *out, global const uchar *in, int n)
@@ -6,7 +6,7 @@ kernel void packed_counters(global int *out, global const uchar *in, int n)
     const int i = get_global_id(0);
     out += 32 * i;
 
-    // The first work-item counts all in one place.
+    // The first work-item counts everything in the same element.
     int full[4] = {0}, beyond[4] = {0};
     uchar wrapped[2] = {0};
     #pragma unroll 1
@@ -24,7 +24,7 @@ kernel void packed_counters(global int *out, global const uchar *in, int n)
     out[8] = wrapped[0];
     out[9] = wrapped[1];
 
-    // Each round begins anew; what was counted before gives an order.
+    // Each iteration begins with zeros; the previous counts determine an order.
     uint order = 0;
     for (int r = 0; r < n; ++r) {
         short ranks[5] = {0};
@@ -36,7 +36,7 @@ kernel void packed_counters(global int *out, global const uchar *in, int n)
     }
     out[15] = order & 0xffffff;
 
-    // Flags, and sums of small numbers. Nobody reads what has no value.
+    // Flags, and sums of small integers. The uninitialised element isn't used.
     bool seen[20] = {false};
     int others = 0;
     uint sums[3];
@@ -52,7 +52,7 @@ kernel void packed_counters(global int *out, global const uchar *in, int n)
     out[17] = sums[0];
     out[18] = sums[2];
 
-    // Some tell which other one to read.
+    // The value of one counter is the index of another one.
     int links[4] = {0}, found = 0;
     #pragma unroll 1
     for (int j = 0; j < 3; ++j) {

@@ -1,4 +1,4 @@
-// Members at any address, in private, local and global memory.
+// Unaligned members, in private, local and global memory.
 typedef struct __attribute__((packed)) {
   uchar tag;
   int count;

@@ -1,4 +1,4 @@
-// Private arrays of which each member, or each fourth element, is used on its own.
+// Private arrays in which each member, or every fourth element, is used separately.
 struct P {
   int x, y;
   short n, m;
@@ -8,7 +8,7 @@ kernel void parted_arrays(global int *to, global const int *from) {
   const int i = get_global_id(0);
   to += 10 * i;
 
-  // One member at places that only the running program knows.
+  // One member with an index that is only known at run time.
   struct P a[8];
   for (int k = 0; k < 8; ++k) {
     a[k].x = from[i + k];
@@ -19,7 +19,7 @@ kernel void parted_arrays(global int *to, global const int *from) {
   to[0] = a[j].x + a[3].y + a[5].n;
   to[1] = a[7 - j].x - a[j ^ 5].x;
 
-  // Cleared at first, and written to by number.
+  // Initialised with zeros, and modified with a variable index.
   struct P b[8] = {{0}};
   for (int k = 0; k < 4; ++k) {
     b[from[i + k] & 7].x += from[i + k];
@@ -33,7 +33,7 @@ kernel void parted_arrays(global int *to, global const int *from) {
     c[4 * k + 1] = from[i + k];
   to[3] = c[4 * j + 1] + c[4 * (7 - j) + 1];
 
-  // Numbers of a byte that wrap, and a sum of two.
+  // 8-bit indexes that wrap, and a sum of two indexes.
   int d[64];
   for (int k = 0; k < 16; ++k)
     d[4 * k] = from[k + i];
@@ -48,7 +48,7 @@ kernel void parted_arrays(global int *to, global const int *from) {
   const uint far = ~(uint)(j % 3 << 5) >> 5;
   to[5] += f[far * 24 + 1073741896u];
 
-  // Members of one place, two sizes of one member, and a neighbour by its number.
+  // Members with the same index, a member that is accessed in two sizes, and an adjacent one.
   struct P e[6];
   for (int k = 0; k < 6; ++k)
     e[k] = (struct P){from[i + k], k, k * 3, -k};

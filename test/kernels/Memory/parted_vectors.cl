@@ -1,4 +1,4 @@
-// Work-items write elements of one vector at the same time, each its own.
+// Work-items store to separate elements of one vector at the same time.
 kernel void parted_vectors(global int4 *counts, volatile global int4 *seen, global uint4 *far,
                            int rounds) {
   local uint4 near;
@@ -11,7 +11,7 @@ kernel void parted_vectors(global int4 *counts, volatile global int4 *seen, glob
   seen[i / 2][i & 1] = i + 20;
   seen[i / 2][2 + (i & 1)]++;
 
-  // While one wave works on an element for long, another writes its neighbours.
+  // While one wave modifies an element repeatedly, another one stores to adjacent elements.
   if (i == 0)
     for (int r = 0; r < 40 * rounds; ++r) {
       near.x = near.x * near.x + r;

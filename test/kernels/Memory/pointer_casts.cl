@@ -1,5 +1,5 @@
-// Casts between address spaces that share no addresses, and structures with
-// pointers.
+// Casts between address spaces that have no
+// addresses in common, and structures with pointers.
 constant int table[4] = {3, 1, 4, 1};
 
 struct place {
@@ -23,7 +23,7 @@ kernel void pointer_casts(global int *out, global int *in) {
   out[4] = in[4];
   constant char *const names[3] = {"one", "two", "six"};
   out[7] = names[in[2]][in[1]];
-  // A vector of expressions that are constant, but known only to the linker.
+  // A vector of constant expressions that only the linker can evaluate.
   out[5] = (uintptr_t)(shared + 1) > 3;
   out[6] = (ulong)(uintptr_t)(shared + 1) - (ulong)(uintptr_t)shared;
 }

@@ -1,12 +1,12 @@
-// Addresses of private and local arrays beside numbers that are no addresses, and beside
-// themselves: -4095 and what comes after it are errors.
+// Addresses of private and local arrays are compared with integers that aren't addresses, and with
+// each other: -4095 and all larger values are errors.
 typedef struct {
   int value;
 } Node;
 
 int get(const Node *p) { return (size_t)p >= (size_t)-4095 ? -1 : p->value; }
 
-// Every third one isn't there.
+// Every third node doesn't exist.
 Node *find(Node *all, int key) { return key % 3 ? &all[key] : (Node *)-1; }
 
 uint sum(local const int *from, local const int *to) {

@@ -1,5 +1,5 @@
-// Atomic operations on variables of a single work-item, which the GPU's own don't
-// reach.
+// Atomic operations on private variables, which
+// the GPU's atomic instructions can't access.
 kernel void private_atomics(global uint *out, global const uint *in) {
   const int id = get_global_id(0);
   const uint x = in[id];

@@ -1,4 +1,4 @@
-// Variables of the whole program: tables, pointers into them and local arrays.
+// Variables at program scope: tables, pointers into them, and local arrays.
 constant int small[4] = {1, 4, 9, 16}, large[5] = {100, -200, 300, -400, 500};
 constant struct {
   char name[10];

@@ -1,5 +1,5 @@
-// Numbers are read and written through pointers of other types, in each kind of
-// memory.
+// Integers and floats are loaded and stored through
+// pointers to other types, in each address space.
 kernel void punned_numbers(global ulong *out, global const uint *in, constant ulong *from) {
   const int i = get_global_id(0);
   ulong own[4];

@@ -1,4 +1,4 @@
-// Elements of a constant vector whose index can reach only some: every second one, the first ones, one of two, some in the middle, the last ones.
+// A constant vector whose index can only select some elements: every second one, the first ones, one of two, some in the middle, the last ones.
 // Run: out and in = one number for each work-item.
 
 kernel void reached_elements(global int *out, global const uint *in)

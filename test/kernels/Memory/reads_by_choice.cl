@@ -1,4 +1,4 @@
-// Neighbours that only some work-items have: no lane may read where its source wouldn't, at either end of a buffer.
+// Conditional loads of adjacent elements: speculation must not access memory outside of a buffer, at either end.
 kernel void reads_by_choice(global int *out, global const int *in, global const int *few, int w, int h) {
   const int x = get_global_id(0), y = get_global_id(1);
   const int i = y * w + x;
@@ -12,7 +12,7 @@ kernel void reads_by_choice(global int *out, global const int *in, global const 
       }
     }
 
-  // In front of the first access, and behind the last one.
+  // Below the first access, and after the last one.
   int left = 1, right = 2;
   if (x > 0)
     left = in[i - 1];
@@ -20,7 +20,7 @@ kernel void reads_by_choice(global int *out, global const int *in, global const 
     right = in[i + 1];
   sum = sum * 8 + n + (in[i] ^ left) - right;
 
-  // Tests in a row that leave together; the second array has one element, for one work-item.
+  // Consecutive conditions with the same exit; the second array has one element, for one work-item.
   if (i == 5)
     sum -= few[i - 5];
   if (in[i] < 20 || (i >= w && in[i - w] > 60)) {

@@ -1,4 +1,4 @@
-// More values at once than there are registers.
+// More live values than registers.
 kernel void register_pressure(global long *out, global float *products,
                               global const long *in, global const float *m) {
   int i = get_global_id(0);

@@ -1,4 +1,4 @@
-// Indexes that overflow, or seem to, and lead in front of their pointer.
+// Indexes that overflow, or seem to, and refer to elements below their pointer.
 kernel void returning_indexes(global int *out, global const int *from, uint low,
                               uint high, uint third) {
   const int i = get_global_id(0);
@@ -7,11 +7,11 @@ kernel void returning_indexes(global int *out, global const int *from, uint low,
   // Three times a third of 2^32 - 7.
   sum += 100 * from[(int)((third & 0x7fffffff) * 3)];
   out[i] = sum;
-  // The halves of neighbours are equal, or neighbours.
+  // The halves of adjacent IDs are equal or adjacent.
   const int now = get_local_id(0) >> 1,
             before = ((int)get_local_id(0) - 1) >> 1, start = i + (int)low;
   out[i + 8] = from[before + start] + 1000 * from[now + start];
-  // A short sum reaches all elements, and goes on with the first one.
+  // An 8-bit sum reaches all elements, and continues with the first one.
   global const uchar *bytes = (global const uchar *)from;
   const char first = (i + 100) & 127;
   uint all = 0;
@@ -19,12 +19,12 @@ kernel void returning_indexes(global int *out, global const int *from, uint low,
   for (char n = 0; n < 100; ++n)
     all = 3 * all + bytes[(char)(first + n)];
   out[i + 16] = all;
-  // The element above one of a row that wraps.
+  // The element above the current one; the index of the row wraps.
   const int row = third, width = low >> 30;
   if (row > 0) {
     const int here = (uint)row * width + get_local_id(0);
     out[i + 24] = 100 * here + from[here - width];
   }
-  // A sum that has wrapped, but leads back with another one only.
+  // A sum that has wrapped, and is only a valid index together with another one.
   out[i + 24] += from[((int)(high / 2 + 2) ^ 3) + (int)(low / 2)];
 }

@@ -1,5 +1,5 @@
-// Private arrays of which an unrolled loop knows the elements, and some that get
-// one constant each.
+// Private arrays whose indexes are constant after unrolling,
+// and some whose elements each get a single constant.
 kernel void rings_and_tables(global uint *out, global const uint *in) {
   const uint i = get_global_id(0);
   uint w[16];
@@ -25,7 +25,7 @@ kernel void rings_and_tables(global uint *out, global const uint *in) {
   const int2 a = ways[in[i] & 7], b = ways[(in[i] >> 3) & 7];
   out[i * 4 + 2] = a.x * 3 + a.y * 5 + b.x * 7 + b.y * 9;
 
-  // Written again later: no table.
+  // Modified later, so it doesn't become a table.
   uint changed[16];
   for (uint k = 0; k < 16; ++k)
     changed[k] = k * 3;

@@ -1,5 +1,5 @@
-// A local pointer that a program keeps in an integer of its own size leads back to
-// where it was, and a truth value is a number like others: all its bits count.
+// A pointer to local memory remains valid if a program stores it in an integer of the same size.
+// All bits of an integer determine whether it is true.
 uint get(const uint *from) { return *from; }
 
 kernel void short_pointers(global uint *out, global const uint *in) {

@@ -1,4 +1,4 @@
-// Pointers that take one of several steps, in straight code: more choices in a row than anybody can follow.
+// Pointers with several possible increments, without a loop: a chain of selects too long to analyse.
 typedef struct { short key; int2 value; } Pair;
 typedef struct { int *next, *last; } Range;
 
@@ -19,21 +19,21 @@ kernel void stepped_pointers(global int *to, global const uint *from) {
     pairs[i].value = (int2)(b[i], i);
   }
 
-  // Both ways, and written to.
+  // In both directions, and with stores.
   int *p = a + 20, sum = 0;
 #define WALK(N) if (BIT(N)) p += 2; else --p; sum = sum * 3 + *p; *p = N;
   EIGHT(WALK)
   to[id * 6] = sum;
   to[id * 6 + 1] = p - a;
 
-  // Three ways, by what is there.
+  // One of three offsets, which depends on the loaded value.
   Pair *pair = pairs;
 #define JUMP(N) pair += pair->key % 3 == 0 ? 1 : 2; if (BIT(N + 8)) ++pair; else if (BIT(N + 16)) pair += 2; sum += pair->value.x ^ N;
   EIGHT(JUMP)
   to[id * 6 + 2] = sum;
   to[id * 6 + 3] = pair->value.y;
 
-  // The smaller one of two arrays.
+  // The smaller element of two arrays.
   Range x = {a, a + 47}, y = {b, b + 47};
 #define MERGE(N) { const bool first = *x.next < *y.next; int *least = first ? x.next : y.next; sum = sum * 5 + *least++; \
                    if (first) x.next = least; else y.next = least; }

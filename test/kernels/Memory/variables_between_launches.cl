@@ -6,7 +6,7 @@ typedef struct {
 } Node;
 global int counter = 5, table[8] = {1, 2, 3};
 global int *where = &table[2];
-// Counts the elements from 1.
+// Indexed from 1.
 global int *places = table - 1;
 static global Node head = {7, {1.5f, 2.5f}, &counter};
 int countCalls(void) {

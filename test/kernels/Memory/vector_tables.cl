@@ -1,4 +1,4 @@
-// Private arrays of vectors of which only some elements get numbers.
+// Private arrays of vectors in which only some elements are initialised.
 kernel void vector_tables(global float *out, global const uint *in) {
   const uint i = get_global_id(0);
   const uint k = in[i] % 24;
@@ -15,7 +15,7 @@ kernel void vector_tables(global float *out, global const uint *in) {
     last[n].w = 7 * n - 50;
   out[i * 4 + 1] = last[k % 20].w;
 
-  // Each iteration but the first finds what the one before has left.
+  // Each iteration but the first uses a value of the previous one.
   int2 steps[6], sum = 0;
   for (uint n = 0; n < k; ++n) {
     int2 step = steps[0];
@@ -30,7 +30,7 @@ kernel void vector_tables(global float *out, global const uint *in) {
   }
   out[i * 4 + 1] += sum.x + sum.y;
 
-  // Some numbers come from outside: no table.
+  // Some elements aren't constant, so it doesn't become a table.
   int2 mixed[18];
   for (int n = 0; n < 18; ++n) {
     mixed[n].x = n * 3;
@@ -38,7 +38,7 @@ kernel void vector_tables(global float *out, global const uint *in) {
   }
   out[i * 4 + 2] = mixed[k % 18].x + (mixed[(k + 1) % 18].y & 1023);
 
-  // Three of four take the room of four.
+  // Vectors of three occupy the space of four.
   float3 points[16];
   for (int n = 0; n < 16; ++n)
     points[n] = (float3)(n, n * 2, n * 3);

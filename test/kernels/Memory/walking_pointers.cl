@@ -1,4 +1,4 @@
-// Loops that move a pointer up, down, by rows and to an end, and indexes that are long only by their type, or wrap on the way.
+// Loops that increment or decrement a pointer, by rows or up to an end, and indexes that are wide only by their type, or wrap.
 kernel void walking_pointers(global int *out, global const int *in,
                              global const uchar *text, int n, uint far) {
   int i = get_global_id(0), sums[10] = {0};

@@ -1,4 +1,4 @@
-// Vectors that cross byte 4096 behind their pointer: the parts need different addresses.
+// Vectors that cross an offset of 4096 bytes: their parts need different addresses.
 kernel void wide_stores(global uint *out, global const uint *in) {
   int i = get_global_id(0);
   global uint *row = out + i * 1100;

@@ -1,4 +1,4 @@
-// Sixteen bytes that come at once, and become integers of 32 bits.
+// Sixteen bytes that are loaded together, and extended to 32-bit integers.
 kernel void widened_bytes(global int *to, global const uchar16 *from) {
   const int i = get_global_id(0);
   const uchar16 v = from[i], w = from[(i + 7) % 32];

@@ -1,4 +1,4 @@
-// Products that come back to the first element, though what they count is neither large nor makes large steps.
+// Products that wrap to the index of the first element, though their factor and its increment are small.
 kernel void many_items(global uint *out, global uint *elements) {
   uint x = get_global_id(0);
   if (x && x * 0x8000u < 8) {

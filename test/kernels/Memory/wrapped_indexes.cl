@@ -1,4 +1,4 @@
-// Indexes of a private array whose terms only lead into it because their sum wraps.
+// Indexes of a private array that are only valid because the sum of their terms wraps.
 kernel void wrapped_indexes(global int *out, int p, int q) {
   const int i = get_global_id(0);
   int a[9] = {0};

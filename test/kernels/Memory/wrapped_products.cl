@@ -1,4 +1,4 @@
-// The number is odd, so it isn't 0; its product with this factor is 1 for 3.
+// A product that wraps: n is odd, so it isn't 0, and n times this factor is 1 for 3.
 kernel void wrapped_products(global int *out, int n) {
   const int i = get_global_id(0);
   int a[8];

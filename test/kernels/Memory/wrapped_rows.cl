@@ -1,4 +1,4 @@
-// With n of 5, the row is 0: its index wraps, and n is in the column's as well.
+// With n = 5, the index of the row wraps to 0, and n is part of the column's index, too.
 kernel void wrapped_rows(global int *out, int n) {
   const int i = get_global_id(0);
   int a[8][8];

@@ -1,5 +1,5 @@
-// Texts read vectors of which other instructions need single elements, too: every a is computed by assembly, every b
-// without it. Run: bad = zeroed ints, which stay zeros.
+// Inline assembly with vector operands, of which other instructions use single elements: every a is computed by
+// assembly, every b without it. Run: bad = zeroed ints, which stay zeros.
 kernel void assembly_operands(global int *bad, global const int *in) {
   const int x = get_global_id(0);
   int a0 = in[x];
@@ -86,7 +86,7 @@ kernel void assembly_operands(global int *bad, global const int *in) {
   if (any(a3 != b3))
     atomic_inc(bad + 3);
 
-  // Bytes lie in half registers, whatever their number and kind.
+  // Bytes are in half registers, whatever their number and type.
   char3 bytes;
   __asm__("add.s %0.x, %1.x, 1;add.s %0.y, %1.y, 2;add.s %0.z, %1.z, 3;(rpt5)nop"
           : "=&r"(bytes)
@@ -97,7 +97,7 @@ kernel void assembly_operands(global int *bad, global const int *in) {
   __asm__ volatile("" : "+u"(uniform_byte));
   if (uniform_byte != 5)
     atomic_inc(bad + 1);
-  // Of several places, an operand gets the best.
+  // An operand with several constraints gets the best one.
   int twice = x;
   __asm__("add.s %0, %0, %1;(rpt5)nop;\t \n" : "+rm"(twice) : "g"(x));
   if (twice != 2 * x)

@@ -1,4 +1,4 @@
-// Assembly that writes long vectors and memory, and reads constant registers.
+// Inline assembly that defines long vectors and stores to memory, and reads constant registers.
 
 int8 add_one(int8 v) {
   int8 r;
@@ -9,7 +9,7 @@ int8 add_one(int8 v) {
   return r;
 }
 
-// Half of a result goes to memory, half into the next text.
+// Half of a result is stored to memory, the other half is an operand of the next statement.
 long8 swap_words(long8 v) {
   __asm__("xor.b %0.x, %0.x, %0.s!<15>;(rpt5)nop;"
           "xor.b %0.s!<15>, %0.x, %0.s!<15>;(rpt5)nop;"

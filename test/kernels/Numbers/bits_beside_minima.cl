@@ -1,8 +1,8 @@
-// Where a variable has the bits of an integer beside minima of numbers, they
-// stay as they are.
+// A variable contains either the bits of an integer or a
+// minimum of floats. The integer's bits must not change.
 enum { Load, ToFloat, Largest, Product };
 
-/// An interpreter whose only register has integers and numbers.
+/// An interpreter whose only register contains integers and floats.
 static float interpret(global const int2 *code, int length, float x) {
   float r = 0;
   for (int at = 0; at < length; at++) {
@@ -39,7 +39,7 @@ kernel void bits(global float *out, global const float *x,
   }
   out[i + n] = r;
 
-  // Some loops end before they have looked at anything.
+  // Some loops end before the first comparison.
   r = count;
   for (int k = i; x[k] < 3; k++)
     r = fmax(r, x[k]);

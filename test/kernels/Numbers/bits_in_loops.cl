@@ -1,5 +1,5 @@
-// Loops that look at one bit after the other: what they leave behind, in each
-// type, with other readers and inside another loop.
+// Loops that test one bit after the other: their final
+// values in each type, with other uses, and in another loop.
 #define LOOPS(NAME, TYPE)                                                      \
   void NAME##_loops(global uint *out, TYPE first, uint n) {                    \
     uint r = n, s = 0;                                                         \

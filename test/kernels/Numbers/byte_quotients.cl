@@ -1,4 +1,4 @@
-// All bytes by constants: the quotients come from products of 16 bits.
+// Divisions of all bytes by constants, which become 16-bit products.
 #define DIVIDE(X, Y) r = r * 31 + X / Y + 7 * (X % Y)
 
 kernel void byte_quotients(global uint *out) {

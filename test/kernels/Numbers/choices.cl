@@ -1,5 +1,5 @@
-// Choices by all comparisons, also of NaNs, between values, nothing and all
-// ones; and sums that are doubled or halved.
+// Selects by all comparisons, also of NaNs, between values,
+// zero and all ones; and sums that are doubled or halved.
 kernel void choices(global int *out, global const float *floats,
                     global const int *ints) {
   const int i = get_global_id(0), n = get_global_size(0);

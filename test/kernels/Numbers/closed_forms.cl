@@ -1,5 +1,5 @@
-// Loops whose results the compiler finds without running them need integers of
-// 33 bits and more; and a kernel may begin with a switch.
+// Loops whose results are computed in closed form, which needs integers of 33 bits and more; and a
+// kernel that begins with a switch.
 long choose(long x, int y) {
   switch (x) {
   case 0:

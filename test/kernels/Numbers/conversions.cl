@@ -1,4 +1,4 @@
-// All ways to round, and limits that hold.
+// Conversions with all rounding modes, and with saturation.
 kernel void conversions(global int4 *ints, global uchar4 *bytes,
                         global float4 *floats, global const float *f,
                         global const long *l) {

@@ -1,4 +1,4 @@
-// Bits counted by sums: the usual forms, in each type, and what resembles them.
+// Population counts by additions: the usual forms, in each type, and similar code.
 #define M1 ((T)0x5555555555555555)
 #define M2 ((T)0x3333333333333333)
 #define M4 ((T)0x0f0f0f0f0f0f0f0f)

@@ -1,5 +1,5 @@
-// What loops compute from their counters alone: up, down, in steps, and as small
-// numbers.
+// Loops with expressions that only depend on the induction variable: increasing, decreasing, with
+// larger steps, and of small types.
 kernel void counter_expressions(global int *to, global const int *from) {
   const int id = get_global_id(0);
   int sums[6] = {0};

@@ -1,4 +1,4 @@
-// Quotients and remainders of all sizes of integers, at the ends of their ranges.
+// Quotients and remainders of integers of all sizes, at the limits of their ranges.
 // Run: out = 8 longs for each work-item, a and b = values without a quotient that doesn't fit.
 kernel void divisions(global long *out, global const long *a, global const long *b)
 {

@@ -1,5 +1,5 @@
-// Quotients by products whose reciprocals are denormal, though roots and
-// integers alone never have one.
+// Quotients whose divisors are products with a denormal reciprocal, though that of a square root or
+// an integer alone never is.
 kernel void far_divisors(global float *o, global const float *p, long n) {
   float x = p[0], root = sqrt(p[1]), other = sqrt(p[2]), number = n;
   o[0] = x / (root * other * 2);

@@ -1,4 +1,4 @@
-// An integer that takes a float's place beside a minimum keeps its bits.
+// An integer that is merged with a minimum of floats keeps its bits.
 kernel void kept_bits(global int *out, global const int *in,
                       global const float *f) {
   const int i = get_global_id(0);

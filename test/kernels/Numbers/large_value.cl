@@ -1,2 +1,2 @@
-// An argument that only fits without a sign.
+// An argument that only fits into an unsigned integer.
 kernel void large_value(global ulong *out, ulong limit) { *out = limit; }

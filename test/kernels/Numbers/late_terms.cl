@@ -1,4 +1,4 @@
-// Sums, products and addresses whose terms come late, with all bits in use.
+// Sums, products and addresses with operands that are available late, and all bits in use.
 kernel void late_terms(global int *out, global const int *in,
                        global const float *floats, int row) {
   local int cells[96];
@@ -8,7 +8,7 @@ kernel void late_terms(global int *out, global const int *in,
   cells[item + 32] = y;
   cells[item + 64] = x ^ y;
   barrier(CLK_LOCAL_MEM_FENCE);
-  // The index of the middle may be negative.
+  // The index relative to the middle may be negative.
   local const int *middle = cells + 32;
   global int *result = out + 8 * id;
   result[0] = middle[(x >> 27) - (row & 7)];

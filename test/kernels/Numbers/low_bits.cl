@@ -1,4 +1,4 @@
-// A few bits decide that belong to the second element of a vector in memory.
+// The branch depends on a few bits of the second element of a vector in memory.
 kernel void low_bits(global int *out, global const ulong4 *in) {
   const int i = get_global_id(0);
   switch (in[i].y & 15) {

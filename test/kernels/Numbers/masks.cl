@@ -1,4 +1,4 @@
-// Masks of the lowest bits and of some further up, with widths and places that are known, shared or far too large.
+// Masks of the lowest and of higher bits, with widths and positions that are constant, uniform or far too large.
 kernel void masks(global const uint *in, global uint *out, uint shared) {
   const uint i = get_global_id(0), x = in[i];
   const uint results[] = {

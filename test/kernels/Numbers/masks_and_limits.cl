@@ -1,10 +1,10 @@
-// Tests, masks and limits of which several take one instruction.
+// Tests, masks and clamps, of which several are combined to one instruction.
 kernel void masks_and_limits(global int *to, global const uint *from) {
   const int i = get_global_id(0);
   const uint x = from[i], y = from[i + 24] & x * 77, few = x & 0x81;
   const ushort s = x, t = y;
   to += i * 24;
-  // Whether all bits of one number are set in another.
+  // Whether all set bits of one value are also set in another one.
   if ((x & y) == y)
     *to += 1;
   if (few != (few | y))
@@ -12,7 +12,7 @@ kernel void masks_and_limits(global int *to, global const uint *from) {
   if (t == (s & t))
     *to += 4;
   *to++ += ((x | 5) == x) * 8 + ((few & 0x81) != 0x81) * 16;
-  // Masks with numbers, and choices between bits.
+  // Masks with constants, and bitwise selects.
   *to++ = x & 12 | y;
   *to++ = 3 | x & y;
   *to++ = y & 1023 | 512;
@@ -20,11 +20,11 @@ kernel void masks_and_limits(global int *to, global const uint *from) {
   *to++ = ~x & 12 | y;
   *to++ = bitselect(x, y, few * 99);
   *to++ = bitselect(s, t, (ushort)0xFF0);
-  // Parts of numbers.
+  // Parts of integers.
   *to++ = (char)x;
   *to++ = (int)(x << 24) >> 24;
   *to++ = (x & 0xFFFF) * (y & 0xFFFF);
-  // Limits behind limits.
+  // Nested clamps.
   const int n = x;
   *to++ = min(min(n, 97), 23);
   *to++ = max(max(n, -9), -90);
@@ -33,7 +33,7 @@ kernel void masks_and_limits(global int *to, global const uint *from) {
   *to++ = (char)clamp(n, -40, 40);
   *to++ = (uchar)min(x, 200u);
   *to++ = (char)min(x, 200u);
-  // Conversions that stop at the ends of the integers.
+  // Saturating conversions.
   const float f = n;
   *to++ = (short)clamp(f, -32768.f, 32767.f);
   *to++ = (int)clamp(f * 4, -2147483648.f, 2147483520.f) / 4;

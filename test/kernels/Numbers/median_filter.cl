@@ -1,5 +1,5 @@
-// The median of 5 x 5 neighbours: each stage of the sorting network reads the last
-// one twice, and the choice at its end asks whether what comes out is a number.
+// The median of 5 x 5 pixels: each stage of the sorting network uses the previous one twice, and
+// the select at its end tests whether the result is a number.
 kernel void median_filter(global const float *in, global float *out, int width, float least) {
   const int x = get_global_id(0), y = get_global_id(1);
   float v[25];

@@ -1,4 +1,4 @@
-// Three and sixteen elements, swizzles on both sides, loads at odd places.
+// Vectors of three and sixteen elements, swizzles on both sides, and unaligned loads.
 kernel void odd_vectors(global int *out, global long16 *wide,
                         global const int *in, global const short *small) {
   int i = get_global_id(0);

@@ -1,11 +1,11 @@
-// What programs seldom write: parts of wide vectors, casts between kinds of
-// memory, blocks, and built-in functions that are declared again.
+// Rare code: parts of wide vectors, casts between address spaces,
+// blocks, and built-in functions that are declared again.
 float __attribute__((overloadable)) fabs(float);
 void __attribute__((overloadable)) barrier(cl_mem_fence_flags);
 
 int (^const minus_seven)(int) = ^(int i) { return i - 7; };
 
-// Has memory of its own behind the odd number of bytes that its caller takes.
+// Has private memory after that of its caller, whose size is an odd number of bytes.
 __attribute__((noinline)) uint behind(short *p, global const uint *in) {
   uint order[20];
   for (int i = 0; i < 20; ++i)
@@ -21,7 +21,7 @@ kernel void rare_forms(global uint *out, global const uint *in) {
   global const uint *my = in + 32 * i;
   out += 8 * i;
 
-  // A private array that is read in pieces of several sizes.
+  // A private array that is loaded as vectors of several sizes.
   uint parts[16];
   vstore16(vload16(0, my), 0, parts);
   const uint8 low = vload8(0, parts);
@@ -40,7 +40,7 @@ kernel void rare_forms(global uint *out, global const uint *in) {
   uint *any = shared;
   out[2] = (to_private(any) == 0) + 2 * (to_global(any) == 0) +
            4 * (to_local((uint *)out) == 0) + 8 * (to_local(any) == shared);
-  // Distances of more than 2 GB, which addresses of 32 bits have not got.
+  // Offsets of more than 2 GB, which don't exist with 32-bit addresses.
   const ulong base = (ulong)in;
   const uint distance = my[3] | 0x80000000;
   if (sizeof(size_t) == 8)

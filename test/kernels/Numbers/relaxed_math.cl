@@ -1,4 +1,4 @@
-// Float functions when speed counts more than the last bits.
+// Float functions where speed matters more than the last bits.
 kernel void relaxed_math(global float *out, global const float *a,
                          global const float *b) {
   int i = get_global_id(0), n = get_global_size(0);

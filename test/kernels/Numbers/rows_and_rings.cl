@@ -1,11 +1,11 @@
-// Places that are taken apart into rows and columns and put together again, and
-// steps around rings: none of these may divide twice, and each must go round as
-// the division says, for negative numbers and lengths, too.
+// Indexes that are split into rows and columns and combined again, and
+// steps around ring buffers: none of these may divide twice, and each must
+// wrap as the division specifies, also for negative values and lengths.
 kernel void rows_and_rings(global int *to, global const int *from, global const int *lengths) {
   const int i = get_global_id(0), x = from[i % 16], n = lengths[i / 16];
   const uint ux = x, un = n;
   int r = i * 24;
-  // Any number.
+  // Any value.
   to[r++] = ((x % n) + n) % n;
   to[r++] = (x % n + 1) % n;
   to[r++] = ((x % 10) + 10) % 10;
@@ -15,7 +15,7 @@ kernel void rows_and_rings(global int *to, global const int *from, global const 
   to[r++] = (ux % un - 1 + un) % un;
   to[r++] = (ux % un + un) % un;
   to[r++] = (ux % 10 + 7) % 10;
-  // A place of the range.
+  // An index within the range.
   const int column = i % n, row = i / n;
   to[r++] = (column + 1) % n;
   to[r++] = (column - 1 + n) % n;
@@ -27,7 +27,7 @@ kernel void rows_and_rings(global int *to, global const int *from, global const 
   to[r++] = (x / n) * n + x % n;
   to[r++] = (x / 16 + 2) * 16 + (x % 16 + 1);
   to[r++] = (ux / un) * un + ux % un;
-  // Doubling lengths.
+  // Lengths that double.
   int multiples = 0, rest = 0;
   for (int h = 1; h < 64; h *= 2) {
     multiples += x % (2 * h) == 0;

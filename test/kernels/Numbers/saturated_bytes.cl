@@ -1,6 +1,6 @@
-// Sums and differences of all pairs of bytes that stop at the ends of the range,
-// the smaller and the larger of two, half their sum, and what remains without a
-// sign.
+// Saturating sums and differences of all
+// pairs of bytes, their minimum and maximum,
+// half their sum, and absolute values.
 #define ALL(T, OP) { uint sum = 0; for (int b = 0; b < 256; ++b) sum = sum * 31 + (uchar)(OP((T)a, (T)b)); *to++ = sum; }
 #define ONE(T, OP) *to++ = (uchar)(OP((T)a));
 

@@ -1,4 +1,4 @@
-// 64-bit integers of which each 32 bits go their own way: rotations and shifts by known and other amounts, single bits, tests for zero, products of ints.
+// 64-bit integers whose halves are computed separately: rotations and shifts by constant and variable amounts, single bits, tests for zero, products of ints.
 kernel void separate_words(global ulong *out, global const ulong *in) {
   int i = get_global_id(0);
   ulong x = in[i], y = in[i + 128], n = i;

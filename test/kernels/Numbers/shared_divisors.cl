@@ -1,6 +1,6 @@
-// All work-items divide by the same numbers, which are arguments or come from
-// arguments. Some are at the ends of their range, and one is 0, where nobody
-// divides.
+// All work-items divide by the same values, which are
+// arguments or computed from arguments. Some are at the limits
+// of their range, and one is 0, by which no work-item divides.
 kernel void shared_divisors(global int *out, global const int *in, uint small,
                             uint large, int positive, int negative, int least,
                             int none) {
@@ -17,7 +17,7 @@ kernel void shared_divisors(global int *out, global const int *in, uint small,
   o[7] = x % negative;
   o[8] = x / least;
   o[9] = x % least;
-  // The quotient of one is the dividend of the next.
+  // Each quotient is the dividend of the next division.
   o[10] = u / small / (small + positive) % positive;
   o[11] = x;
   if (none)

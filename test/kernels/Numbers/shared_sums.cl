@@ -1,4 +1,4 @@
-// Sums of several numbers begin with what they share, where the program allows another order.
+// Sums of several values begin with their common operands, if the program allows reassociation.
 kernel void shared_sums(global float *o, global const float *a, float s, float t, float u) {
   int i = get_global_id(0);
   float x = a[4 * i], y = a[4 * i + 1], z = a[4 * i + 2], w = a[4 * i + 3];

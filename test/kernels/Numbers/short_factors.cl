@@ -1,4 +1,4 @@
-// Products of factors that have 24 bits at most by where they come from, some just above, and sums of which only the low bits count.
+// Products of factors that are known to have 24 bits at most, some just above, and sums of which only the low bits are used.
 #define X(n) (x >> 8 * n & 255)
 #define Y(n) (y >> 8 * n & 255)
 #define SIGNED(v, n) ((int)((v) << (24 - 8 * n)) >> 24)
@@ -35,7 +35,7 @@ kernel void short_factors(global const uint *in, global uint *out) {
       (x * y + 13849) & 0xffff,
       ((x * y + y) * x - y) & 0xffffff,
       ((x * y + y) * x - y) & 0x1ffffff,
-      (ushort)(x * y ^ x) + ((x * y + y) >> 31), // somebody else reads the high bits
+      (ushort)(x * y ^ x) + ((x * y + y) >> 31), // the high bits have another use
       (uchar)((x * 2654435761u + y) * y),
       ((x * y) << 4 | 9) & 0xfff,
       (1u << (x * y & 31)) + (x * 5 & 0xffff)};

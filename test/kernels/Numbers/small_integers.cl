@@ -1,4 +1,4 @@
-// Arithmetic of 8 and 16 bits wraps around at every step.
+// 8-bit and 16-bit arithmetic wraps at every step.
 kernel void small_integers(global uint *out, global const uchar *bytes,
                            global const short *shorts) {
   int i = get_global_id(0);

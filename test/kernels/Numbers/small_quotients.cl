@@ -1,5 +1,5 @@
-// Quotients and remainders of bytes and their products, which fit into 16 bits, and
-// some quotients that are always 0.
+// Quotients and remainders of bytes and of their products, which fit into 16 bits, and some
+// quotients that are always 0.
 kernel void small_quotients(global uint *o, global const uchar *a, global const uchar *b) {
   int i = get_global_id(0);
   uint y = b[i], s = 0;

@@ -1,5 +1,5 @@
-// Of two denormal numbers, a minimum goes to memory, or to a function that
-// looks at its bits, as the right one or as zero.
+// If the minimum of two denormal numbers is stored, or passed
+// to a function that uses its bits, it is exact or zero.
 __attribute__((noinline)) uint getBits(float x) { return as_uint(x); }
 
 kernel void minima(global const float *in, global float *out,

@@ -1,5 +1,5 @@
-// The row above a place beyond the largest int: row and column are ints, and so
-// is the sum, but not the place itself.
+// The row above an index that exceeds the largest int: row and column are ints, and so is the
+// result, but not the index itself.
 kernel void unsigned_rows(global int *to, global const uint *from, uint width) {
   const int i = get_global_id(0);
   const int row = from[i] / width, column = from[i] % width;

@@ -1,5 +1,5 @@
-// Comparisons of vectors give all ones, which widen like other numbers: with
-// their sign or without.
+// Comparisons of vectors return all ones, which are
+// extended like other integers: with or without their sign.
 kernel void wide_masks(global uint *out, global const ushort *in) {
   const int i = get_global_id(0);
   const ushort2 a = vload2(i, in), b = a.yx;

@@ -1,5 +1,5 @@
-// Sums that stop at the limits of their type, written in the ways of programs,
-// and two that nearly do.
+// Saturating sums in the forms in which programs
+// write them, and two that are only similar.
 #define LOWEST ((int)0x80000000)
 #define HIGHEST 0x7fffffff
 
@@ -15,7 +15,7 @@ kernel void written_out_limits(global const int *in, global int *out, global sho
   o[2] = x < 0 && y >= 0 && t >= 0 ? LOWEST : t;
   t = ((x ^ LOWEST) & y & rest) > -1 ? rest : HIGHEST;
   o[3] = (((rest | y) ^ LOWEST) & x) > -1 ? t : LOWEST;
-  // The limits the wrong way round, and only one of them.
+  // The limits in the wrong order, and only one of them.
   o[4] = ((x ^ sum) & (y ^ sum)) < 0 ? (sum >> 31) ^ HIGHEST : sum;
   o[5] = x >= 0 && y >= 0 && sum < 0 ? HIGHEST : sum;
 
