@@ -1,4 +1,4 @@
-// A local array of structures that all work-items of a box read and write.
+// Barriers in a loop: a three-dimensional work-group updates a local array of structures.
 typedef struct {
   int value, age;
 } cell;

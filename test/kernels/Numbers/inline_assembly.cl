@@ -99,7 +99,7 @@ kernel void inline_assembly(global int *out, global const int *in,
   __asm__ volatile("" ::: "memory");
   o[12] = o[11] + x;
 
-  // The size of local memory that a kernel specifies may prevent several waves from running at once.
+  // The specified size of local memory may prevent several waves from running at once.
   __asm__ volatile("" : : "lm_size"(2048));
   int larger = 0;
   if (x & 1)

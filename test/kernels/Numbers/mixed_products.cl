@@ -18,7 +18,7 @@ kernel void mixed_products(global float *out, global const half *halves,
   // One of three operands has to be converted, and fabs needs another one.
   out[i + 8 * n] = c * d + d;
   out[i + 9 * n] = fabs(c) * y + c;
-  // Four consecutive multiply-adds, which become one instruction with a repeat count.
+  // Four consecutive multiply-adds, which can be one instruction with a repeat count.
   const float4 v = convert_float4(vload4(i, halves)), w = vload4(i, floats);
   vstore4(v * w + w, i, out + 10 * n);
   // A sign that changes before the conversion, and a product that is shifted.

@@ -113,7 +113,7 @@ define float @signs(float %x, float %y, float %z, float* %p) {
   ret float %t
 }
 
-; The products are available before the square root, and fill its latency.
+; Not fused: the products are available before the square root, and fill its latency.
 ; CHAIN-LABEL: @late(
 ; CHAIN: fadd reassoc float %r
 define float @late(float %x, float %y, float %z) {

@@ -58,7 +58,7 @@ define void @zeros(float %x, float* %p) {
   ret void
 }
 
-; The loop needs half of %n anyway, so the comparison uses it.
+; The comparison uses half of %n, which the loop needs in any case.
 ; CHECK-LABEL: @halves(
 ; CHECK: %half = lshr i32 %n, 1
 ; CHECK: icmp ult i32 %half, 2
