@@ -1,3 +1,4 @@
+; Annotates the operands of the GPU's intrinsics, and floating-point constants, in printed IR.
 ; RUN: kclc-opt -annotate %s | FileCheck --match-full-lines --strict-whitespace %s
 
 declare <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, i32)

@@ -1,3 +1,4 @@
+; kclc-opt runs passes by name, on text or bitcode.
 ; RUN: kclc-opt -run=instsimplify,dce %s | FileCheck %s
 ; RUN: llvm-as %s -o - | kclc-opt -run=dce | FileCheck --check-prefix=DCE %s
 ; RUN: not kclc-opt -run=no-such-pass %s 2>&1 | FileCheck --check-prefix=NAME %s

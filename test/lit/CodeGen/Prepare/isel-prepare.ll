@@ -1,3 +1,4 @@
+; Combines instructions to the GPU's own operations, before instruction selection.
 ; RUN: kclc-opt -run=KGPUISelPrepare %s | FileCheck %s
 
 @__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>

@@ -1,3 +1,4 @@
+; Fuses multiplications and additions of floats.
 ; RUN: kclc-opt -run=KGPUISelPrepare %s | FileCheck %s
 ; RUN: kclc-llc -stop-after=KGPUISelPrepare %s | FileCheck %s --check-prefix=CHAIN
 

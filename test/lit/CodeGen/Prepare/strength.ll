@@ -1,3 +1,4 @@
+; Strength reduction: replaces operations with cheaper ones.
 ; RUN: kclc-opt -run=KGPUOptimize %s | FileCheck %s
 target triple = "kgpu"
 

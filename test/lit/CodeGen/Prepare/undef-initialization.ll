@@ -1,3 +1,4 @@
+; Replaces undefined operands with zero.
 ; RUN: kclc-opt -run=KGPUUndefInitialization %s | FileCheck %s
 
 ; CHECK-LABEL: @f(

@@ -1,3 +1,4 @@
+; Folds queries of chip properties to constants.
 ; RUN: kclc-opt -run=kgpu-chip-questions %s | FileCheck %s
 
 ; CHECK:      define i32 @f() {

@@ -1,3 +1,4 @@
+; Lowers 64-bit integer divisions to library calls, and floating-point divisions to reciprocals.
 ; RUN: kclc-opt -run=kgpu-replace-idiv,kgpu-replace-fdiv %s | FileCheck %s
 
 ; The quotient and the remainder of the same operands need only one call.

@@ -1,3 +1,4 @@
+; Infers the address spaces of generic parameters from all calls.
 ; RUN: kclc-opt -run=kgpu-generic-parameters %s | FileCheck %s
 
 @shared = internal addrspace(3) global [4 x i32] undef

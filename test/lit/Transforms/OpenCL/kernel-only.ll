@@ -1,3 +1,4 @@
+; Keeps a single kernel, with the kernels that run blocks which it enqueues.
 ; RUN: kclc-opt -run=kgpu-kernel-elimination -kernel-only=b %s | FileCheck %s
 ; RUN: kclc-opt -run=kgpu-kernel-elimination -kernel-only=none %s | FileCheck %s --check-prefix=NONE
 

@@ -1,3 +1,5 @@
+; Initialises the locks in local memory in each kernel that uses them, also in functions that it
+; calls.
 ; RUN: kclc-opt -run=KernelSPLockInitPass %s | FileCheck %s
 
 declare i32 addrspace(3)* @llvm.kgpu.sp.atomic.lock.ptr.p3i32()

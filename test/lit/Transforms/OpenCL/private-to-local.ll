@@ -1,3 +1,4 @@
+; Moves private arrays to local memory.
 ; RUN: kclc-opt -run=kgpu-private-to-local %s | FileCheck %s
 
 ; CHECK: @k.a = internal addrspace(3) global [64 x [80 x i32]] undef, align 4

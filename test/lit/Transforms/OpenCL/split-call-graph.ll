@@ -1,3 +1,4 @@
+; Clones functions so that each is called by a single kernel.
 ; RUN: kclc-opt -run=KGPUSplitCallGraphPass %s | FileCheck %s
 
 ; CHECK-LABEL: define void @a()

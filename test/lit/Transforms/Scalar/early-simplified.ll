@@ -1,3 +1,4 @@
+; Recognises idioms of integer arithmetic, and simplifies addresses.
 ; RUN: kclc-opt -run=EarlySimplifyInstructions %s | FileCheck %s
 ; RUN: kclc-opt -run=EarlySimplifyInstructions -combine-add-cmp=false -extract-element-min-bit-size=64 %s | FileCheck %s --check-prefix=OTHER
 target triple = "kgpu"

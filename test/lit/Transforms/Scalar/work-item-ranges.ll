@@ -1,3 +1,4 @@
+; Adds range metadata to queries of work-items, and replaces those with a known result.
 ; RUN: kclc-opt -run=kgpu-work-item-ranges %s | FileCheck %s
 
 ; A work-group has at most 1024 work-items.
