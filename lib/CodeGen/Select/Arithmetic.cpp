@@ -1,10 +1,10 @@
 //===- Arithmetic.cpp - Select arithmetic and bitwise operations ----------===//
 //
 // Selects additions, subtractions, multiplications, shifts and bitwise
-// operations. Also has the functions by which other files emit arithmetic.
-// These handle the limits of operands: a constant becomes an immediate if it
-// fits, otherwise a move to a register, and of two constant registers one is
-// copied to a general register.
+// operations. Also has the functions by which other files emit arithmetic. Of
+// these, BuildALU2MI() handles the limits of operands: a constant becomes an
+// immediate if it fits, otherwise a move to a register, and of two constant
+// registers one is copied to a general register.
 //
 // Division is in Division.cpp, and the arithmetic of intrinsics in
 // Intrinsics/Alu.cpp.
@@ -312,8 +312,8 @@ bool KGPUFastISel::KGPUSelectLogicalOp(const Instruction &I) {
   EVT VT = getLegalType(I.getType());
   KCLC_ASSERT(!VT.isVector() &&
               "No register class available only for scalar types!");
-  // i1 values are in half registers, or in predicates if only branches use
-  // them.
+  // i1 values are in half registers, or in predicates if only branches and
+  // kills use them.
   EVT RegVT = VT == MVT::i1 ? EVT(MVT::i16) : VT;
   bool IsFull = RegVT == MVT::i32;
   Register Dst = getKGPURegForValue(&I);

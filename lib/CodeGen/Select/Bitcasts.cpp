@@ -1,7 +1,8 @@
 //===- Bitcasts.cpp - Select copies and bitcasts --------------------------===//
 //
 // A bitcast preserves all bits, but may have to distribute them over another
-// number of registers: each component has its own register, whatever its width.
+// number of registers: each component has its own register, even if it has only
+// 8 or 16 bits, and two if it has 64.
 //
 // Also has the functions that copy registers, for example from constant
 // registers to general registers for operands that can't read constants.

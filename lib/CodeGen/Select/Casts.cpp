@@ -5,9 +5,11 @@
 // types. The register of an 8-bit value has undefined upper bits, so that bytes
 // are extended before they are used as a wider type.
 //
-// Some casts are folded into the instruction that defines their operand: the
-// extension of an i1 into its comparison, and in shaders conversions between
-// half and single precision.
+// The extension of an i1 is folded into its comparison, if the result is as
+// wide as the operands of the comparison. With `no-dcvt-folding=0`, conversions
+// between half and single precision in shaders are folded into the instruction
+// that defines their operand, too. By default, ResultConversions.cpp does that
+// later.
 //
 //===----------------------------------------------------------------------===//
 
@@ -125,7 +127,7 @@ void KGPUFastISel::BuildFPTrunc(const Instruction &I, Register Dst,
 }
 
 /// Folds the extension of an i1 into the comparison that defines it, which can
-/// write 1 or -1 in both widths.
+/// write 1 or -1. Its result is as wide as its operands.
 bool KGPUFastISel::selectExtendedCompare(const Instruction &I) {
   auto *Compare = dyn_cast<CmpInst>(I.getOperand(0));
   if (!Compare || I.getType()->isVectorTy() ||

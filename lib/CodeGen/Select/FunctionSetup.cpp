@@ -2,11 +2,11 @@
 //
 // Sets up the code generator's state for a function that is being selected.
 // Before its first block:
-// - Adds the functions of shaders to the call graph, and limits their registers
-//   if a work-group has barriers.
+// - Adds the functions of shaders to the call graph. If a work-group has
+//   barriers, limits the registers of functions besides `main`.
 // - Selects the layout of private memory: interleaved for the lanes of a wave
-//   if the chip and all accesses of the function support it, otherwise
-//   contiguous for each lane.
+//   if the options allow it, and the chip, the kind of program and all accesses
+//   of the function support it; otherwise contiguous for each lane.
 // - Records the constant registers of promoted constants, and assigns registers
 //   to the values that exist when a program starts, such as the local ID.
 //

@@ -1,13 +1,14 @@
 //===- KGPUFastISelBase.h - Map IR values to virtual registers --*- C++ -*-===//
 //
-// A value has consecutive virtual registers, one for each component of at most
-// 32 bits; the maps here hold the first of them.
+// A value has consecutive registers, one for each component of at most 32 bits;
+// the maps here hold the first of them. They are virtual, except for some
+// values in constant registers.
 //
 // Blocks are selected in reverse post-order, but the instructions of a block
 // from the bottom up. A user therefore creates the registers of its operands
-// before these are selected. An instruction that has no registers by then is
-// dead, unless another block or a PHI uses it: markLiveValues() finds these
-// instructions before selection.
+// before these are selected. An instruction without side effects that has no
+// registers by then is dead, or its users have folded it, unless another block
+// or a PHI uses it: markLiveValues() finds these instructions before selection.
 //
 //===----------------------------------------------------------------------===//
 

@@ -4,7 +4,8 @@
 // so: special functions such as the reciprocal and the sine, absolute value,
 // minimum and maximum, saturating and halving additions, 16-bit
 // multiplications, comparisons and selects. A clamp to [0, 1] is folded into
-// the instruction that defines its operand, if that can saturate.
+// the instruction that defines its operand, if that can saturate and has no
+// other user.
 //
 // Multiply-adds are in Products.cpp, bit counts and bit fields in Bits.cpp, and
 // conversions in Conversions.cpp.

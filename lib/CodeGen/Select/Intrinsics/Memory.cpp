@@ -1,6 +1,6 @@
 //===- Memory.cpp - Select memory intrinsics ------------------------------===//
 //
-// Selects the intrinsics that access memory, except atomic operations:
+// Selects intrinsics that access memory:
 // - memcpy, memmove and memset of constant length, as a sequence of loads and
 //   stores,
 // - copies of a few elements between global and local memory, by a single

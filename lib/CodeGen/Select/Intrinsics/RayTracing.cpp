@@ -4,8 +4,9 @@
 // of a tree in global memory, and steps of the tree-traversal unit.
 //
 // That unit has its stack in general registers, which are the same in the whole
-// function. Moves copy the operands of a step to these registers, and results
-// from them. TreeStack.cpp removes most of the moves.
+// function. Moves copy the stack to these registers before a step, and from
+// them after it. TreeStack.cpp removes moves of values that the registers
+// already have.
 //
 //===----------------------------------------------------------------------===//
 

@@ -3,8 +3,13 @@
 // Selects barriers and memory fences. A barrier waits for the other waves of
 // the work-group, after the accesses before it have completed. A fence only
 // waits for the accesses of its own wave, to local memory, global memory or
-// images. With an acquire or release order, and a scope beyond the work-group,
-// it also cleans or invalidates caches.
+// images; so does a barrier of a sub-group.
+//
+// If a fence has an acquire or release order, its scope determines the
+// instruction. If the scope includes other devices, that cleans or invalidates
+// the data cache. On newer chips (KF_ATOMIC_ORDERING_FENCES), an acquire beyond
+// the work-group also invalidates the cache of constants. The instruction
+// `fence` of IR becomes a plain fence on older chips, and for a release.
 //
 // Also selects the instructions that only wait: `sleep`, and `nop` with a long
 // or a short sync.

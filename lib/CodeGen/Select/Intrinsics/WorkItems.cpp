@@ -2,7 +2,8 @@
 //
 // Selects work-item functions, such as get_global_id(). They read registers
 // that the runtime and the hardware write before a program starts
-// (tables/start-values.txt lists them), and some add or multiply two of these.
+// (tables/start-values.txt lists them), and some add or multiply two or three
+// of these.
 //
 // Also selects calls that
 // - describe the kernel, such as its required work-group size, its hints and

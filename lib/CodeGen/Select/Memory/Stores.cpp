@@ -1,9 +1,10 @@
 //===- Stores.cpp - Select stores -----------------------------------------===//
 //
 // One instruction stores up to four components, which have to be in consecutive
-// registers. Its opcode depends on their type and the address space. Structures
-// are stored word by word, and atomic stores are enclosed in the fences that
-// their memory order needs.
+// registers. In the interleaved layout of private memory, it stores only one.
+// The opcode depends on the type and the address space. Structures are stored
+// word by word, and atomic stores are enclosed in the fences that their memory
+// order needs.
 //
 // A store to a global variable in constant memory writes a result of the
 // preamble to a constant register: see Preambles.cpp.
