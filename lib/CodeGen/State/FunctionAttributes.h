@@ -8,10 +8,11 @@
 //
 //   TM.Functions.note(F, KGPU::FuncHasBarrier);
 //
-// Before instruction selection, the call-graph pass adds all functions to the
-// table, with the kernels that call them. It also records which functions call
-// no other one, and the depth of calls. Attributes of functions that aren't in
-// the table are ignored.
+// Before instruction selection, the call-graph pass adds all functions of a
+// kernel module to the table, with the kernels that call them. For each kernel,
+// it also records the depth of its calls. Functions of shaders are added when
+// they are selected. Attributes of functions that aren't in the table are
+// ignored.
 //
 //===----------------------------------------------------------------------===//
 
@@ -116,8 +117,8 @@ public:
   void setFunctionMaxCallDepth(const Function &F, unsigned Depth);
 
   int get_function_attribute(const Function *Fn, KGPUFuncAttr Kind) const;
-  /// Sets the attribute \p Fact of \p F, and of all kernels that call \p F, to
-  /// true.
+  /// Sets the attribute \p Fact to true: that of \p F if it is a kernel, else
+  /// that of all kernels that call \p F.
   void note(const Function &F, KGPUFuncAttr Fact) {
     set_function_attribute(&F, Fact, true);
   }

@@ -6,8 +6,8 @@
 // physical register, and the program object contains the records of all
 // globals.
 //
-// There are two copies of each record: in a map by virtual register, which is
-// cleared after each function, and in a list for the whole module.
+// There are two copies of each record: in a map by register, which is cleared
+// before the next function is selected, and in a list for the whole module.
 //
 // A separate map contains the kernel arguments whose data is in constant
 // registers.
@@ -67,7 +67,7 @@ public:
   /// Sets the physical register of a global, unless it has one.
   void addBasePhysRegtoGregMap(unsigned Register, unsigned PhysReg);
   void addBasePhysRegtoGregMap(const GlobalValue *G, unsigned PhysReg);
-  /// Clears the map by register, at the end of a function. Keeps the list.
+  /// Clears the map by register, before the next function. Keeps the list.
   void clearMap() { ByRegister.clear(); }
 
   bool getGregInfofromGregMapWithVR(unsigned Register, KGPUGregInfo &Out) const;

@@ -2,9 +2,11 @@
 //
 // Records the attributes and parameters of each function, for the program
 // object and later passes: the required work-group size, hints, the size of
-// local memory, and the registers, stack offset or slot of each parameter. Most
-// come from the program's metadata. Instruction selection records them when it
-// lowers the function's arguments.
+// local memory, and the registers, stack offset or slot of each parameter.
+// Instruction selection records the parameters when it lowers the function's
+// arguments, and the work-group size and hints from calls of intrinsics that
+// the front end has inserted. The size of local memory comes from
+// LocalAddrAlloc and from register allocation, which may spill to it.
 //
 //===----------------------------------------------------------------------===//
 
