@@ -14,9 +14,10 @@
 // That takes as many cycles, but only one instruction word: it saves code size,
 // not time.
 //
-// Kernels are only changed if almost all of their instructions are arithmetic.
-// In others, the schedulers need single operations to fill the time until loads
-// are complete.
+// The pass only runs if the driver requests it (OPT_PRE_RA_COMBINER), or with
+// `disable-pre-ra-combiner=0`. Kernels are only changed if almost all of their
+// instructions are arithmetic. In others, the schedulers need single operations
+// to fill the time until loads are complete.
 //
 //===----------------------------------------------------------------------===//
 
