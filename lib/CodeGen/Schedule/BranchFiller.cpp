@@ -1,9 +1,10 @@
 //===- BranchFiller.cpp - Hoist arithmetic into idle slots before branches ===//
 //
 // Hoists arithmetic from the successors and the join of a branch to before the
-// branch, so that it is executed speculatively. It only fills issue slots that
-// would be idle there: a branch waits for its condition longer than arithmetic
-// waits for an operand. Most kernels begin with such a branch, "if (i < n)".
+// branch, so that it is executed speculatively. A branch waits for its
+// condition longer than arithmetic waits for an operand, which leaves issue
+// slots idle: the pass stops when these are filled. Most kernels begin with
+// such a branch, "if (i < n)".
 //
 //  bb.0:                              bb.0:
 //    %c = UCMP32rr %i, %n               %c = UCMP32rr %i, %n

@@ -13,7 +13,8 @@
 //   BRANCH %b, %bb.4                   BRANCH %b, %bb.4
 //
 // Up to three instructions move, if they can be speculated, if both blocks are
-// in the same loop, and if a predicate register is free.
+// in the same loop, and if a predicate register is free that no call in between
+// clobbers.
 //
 //===----------------------------------------------------------------------===//
 

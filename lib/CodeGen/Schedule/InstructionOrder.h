@@ -52,7 +52,8 @@ MachineInstr *findNextAccess(MachineInstr &MI, MCRegister Reg);
 bool isLiveAfter(MachineInstr &MI, MCRegister Reg);
 
 /// Whether \p MI is an arithmetic instruction or a move with one result and no
-/// side effects, which depends on nothing but its operands.
+/// side effects, which depends on nothing but its operands. Also works before
+/// register allocation.
 bool isPureArithmetic(const MachineInstr &MI);
 /// Whether \p MI can be speculated after register allocation: it is pure
 /// arithmetic that uses per-lane registers and constants, and only defines

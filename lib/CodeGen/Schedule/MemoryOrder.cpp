@@ -12,10 +12,10 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Whether \p MI is an atomic operation in local memory. Atomic operations
-/// don't order other accesses: that takes a fence. But in local memory, the
-/// variable may be a lock, which can protect any memory, so that only loads of
-/// global memory can be reordered with \p MI.
+/// Whether \p MI is an atomic operation in local memory. Unlike other atomic
+/// operations, it is no barrier for all accesses. But the variable may be a
+/// lock, which can protect any memory, so that only loads of global memory can
+/// be reordered with \p MI.
 static bool isLocalAtomic(const MachineInstr &MI) {
   return KGPUInstrInfo::isAtomicInstruction(MI) &&
          KGPUInstrInfo::getMemType(MI) == MEM_LOCAL;

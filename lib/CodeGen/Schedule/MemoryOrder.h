@@ -2,8 +2,10 @@
 //
 // Determines which memory accesses can't be reordered, and adds edges between
 // them to the dependence graph of a scheduler. Accesses to different objects or
-// address spaces are independent. Calls, fences and volatile accesses are
-// barriers for all others.
+// address spaces are independent. Calls, fences, volatile accesses, and atomic
+// operations outside of local memory are barriers for all others. An atomic
+// operation in local memory may take a lock, which can protect any memory: only
+// loads of global memory can be reordered with it.
 //
 //===----------------------------------------------------------------------===//
 
@@ -26,8 +28,8 @@ namespace KGPU {
 bool mayAcquire(const MachineInstr &MI);
 
 /// Whether \p A and \p B can't be reordered: they may access the same memory
-/// and at least one of them writes, or one of them is a barrier for all memory
-/// accesses.
+/// and at least one of them writes, one of them may take a lock, or one is a
+/// barrier for all memory accesses.
 bool mustKeepOrder(const MachineInstr &A, const MachineInstr &B, AAResults *AA);
 /// Adds an edge between each pair of \p Units that can't be reordered. The
 /// units have to be in program order.

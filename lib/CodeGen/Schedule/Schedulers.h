@@ -3,8 +3,8 @@
 // Reorders the instructions of each block: while a result is pending,
 // independent instructions are issued. Before register allocation, this makes
 // live ranges longer, so the scheduler only uses registers that don't lower
-// occupancy. The scheduler after allocation places the copies and spills that
-// the allocator has inserted.
+// occupancy, except in long regions that are mostly idle. The scheduler after
+// allocation places the copies and spills that the allocator has inserted.
 //
 // Without this, real programs run some 9 % longer, and products of a matrix and
 // a vector nearly twice as long.
