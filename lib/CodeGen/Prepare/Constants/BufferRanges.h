@@ -3,7 +3,7 @@
 // Finds the rows of constant buffers that a shader reads, as candidates for
 // preloading to constant registers (BufferPreload.cpp). A load is a candidate
 // if its row has a constant index, or if the load specifies limits for a
-// variable one.
+// variable one and the producer of the shader guarantees them.
 //
 //===----------------------------------------------------------------------===//
 

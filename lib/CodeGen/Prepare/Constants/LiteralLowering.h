@@ -1,9 +1,10 @@
 //===- LiteralLowering.h - Allocate constant registers for data -*- C++ -*-===//
 //
 // Allocates the constant registers that the kernels of a module share: for
-// arguments, for the data behind arguments and for tables of constants, as long
-// as there are enough, and for the addresses of the other tables. The runtime
-// fills them before a kernel starts. Loads of data in constant registers become
+// arguments, for results of the preamble and, as long as there are enough, for
+// the data behind arguments and for tables of constants; also for the addresses
+// of the other tables. The runtime fills them before a kernel starts, except
+// for the results of the preamble. Loads of data in constant registers become
 // reads of these:
 //
 //   @t = constant [8 x i32] [...]          c24.x to c25.w contain @t

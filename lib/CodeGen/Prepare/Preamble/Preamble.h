@@ -12,8 +12,9 @@
 //                                          %y = fmul %c, %x
 //
 // Uniform loads, texture samples and the reciprocals of uniform divisors are
-// hoisted, too. Calls that fill constant registers from memory are always
-// hoisted, since only a preamble can write these registers.
+// hoisted, too. Calls that fill constant registers from memory for the whole
+// dispatch are always hoisted, since the body expects the data there when it
+// starts.
 //
 // Without this, real programs run 1 % longer, or 5 % with 64-bit pointers, and
 // some kernels run 50 % longer.

@@ -25,8 +25,8 @@ bool isShaderConstant(unsigned IntrinsicID);
 bool isTextureQuery(unsigned IntrinsicID);
 /// Whether \p I is a load, or loads one component of a vector.
 bool isMemoryLoad(const Instruction &I);
-/// Whether \p I fills constant registers from memory or from shared constants.
-/// Only preambles can do that.
+/// Whether \p I fills constant registers from memory or from shared constants,
+/// before the body of the program starts. It has to be in a preamble.
 bool copiesMemory(const Instruction &I);
 
 /// Whether this chip executes \p I incorrectly in preambles.

@@ -4,7 +4,8 @@
 // once for the whole wave, to uniform registers. This marks such loads of
 // shaders for instruction selection. Outside of loops, an option limits their
 // number; in loops, all users have to be in the same loop, and only a few
-// results may be live for long.
+// results may be live for long. By default, that option is 0 and the pass
+// doesn't run.
 //
 //===----------------------------------------------------------------------===//
 
