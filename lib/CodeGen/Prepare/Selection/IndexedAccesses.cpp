@@ -12,12 +12,13 @@
 // only pays for 64-bit addresses, and offsets are in elements; the register may
 // also count vectors of two or four elements.
 //
-// The offset in the register is unsigned. So the indexes must not be negative
-// on their own, even if a constant makes up for that. With 64-bit pointers, an
-// argument may also point into the middle of a buffer: if an offset from a
-// kernel's argument may be negative, the access uses a biased base
-// (BiasedBases.h). For other 64-bit pointers, such as pointers loaded from
-// memory, only accesses with offsets that are never negative are changed.
+// The offset in the register is unsigned. If the indexes may be negative on
+// their own, the register also includes the constant that makes up for that.
+// With 64-bit pointers, an argument may also point into the middle of a buffer:
+// if an offset from a kernel's argument may be negative, the access uses a
+// biased base (BiasedBases.h). For other 64-bit pointers, such as pointers
+// loaded from memory, only accesses with offsets that are never negative are
+// changed.
 //
 // Without this, real programs run 3 % longer, or 12 % with 64-bit pointers, and
 // some kernels run 50 % longer.

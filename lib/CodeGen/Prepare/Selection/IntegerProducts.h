@@ -7,7 +7,8 @@
 //   x * y  =  x.lo * y.lo + (x.hi * y.lo << 16) + (x.lo * y.hi << 16)
 //
 // Instruction selection expands general products in this way. The function
-// below replaces products that need fewer instructions. Known bits show which
+// below replaces products that need fewer instructions. A single one is enough
+// if only the low 24 bits of the product are used. Known bits show which
 // factors are narrow enough for a single instruction, or for two:
 //
 //   ((x >> 8) & 255) * ((y >> 8) & 255)    =>    llvm.kgpu.umul24

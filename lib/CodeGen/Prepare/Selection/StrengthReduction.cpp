@@ -8,6 +8,7 @@
 // - selects become minimum, maximum or absolute value
 // - an `or` of disjoint bits becomes an addition
 // - shifts that compute a mask of bits become one instruction
+// - conversions to integers also round and saturate (RoundingConversions.h)
 //
 // Vectors have to be scalarised before.
 //
