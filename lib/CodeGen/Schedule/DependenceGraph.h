@@ -33,7 +33,8 @@ public:
   DependenceGraph(const MachineFunction &MF, AAResults *AA);
 
   /// Adds the edges between the \p Units of a region of \p MBB, which are in
-  /// program order, and to \p Exit. Latencies are at most \p MaxLatency.
+  /// program order, and to \p Exit. Latencies between the units are at most \p
+  /// MaxLatency.
   void connect(MutableArrayRef<SUnit> Units, SUnit &Exit,
                const MachineBasicBlock &MBB,
                unsigned MaxLatency = NoLatencyLimit);

@@ -6,8 +6,8 @@
 //
 // - the kernels that call each function, directly or not, and the depth of the
 //   calls below each kernel,
-// - which properties a kernel has because of intrinsics in its callees, such as
-//   barriers.
+// - which properties a kernel has because of intrinsics that it or its callees
+//   use, such as barriers.
 //
 // It also sorts the functions of the module, so that each follows its callees.
 // Recursion has been diagnosed before.

@@ -7,8 +7,9 @@
 //
 // Some chips have less local memory than OpenCL requires. A kernel that may
 // need more has all of its local variables in a buffer in global memory instead
-// (scratch memory). Instruction selection queries which kernels do, so this
-// pass has to run first.
+// (scratch memory), and so has each kernel that calls the same functions.
+// Instruction selection queries which kernels do, so this pass has to run
+// first.
 //
 //===----------------------------------------------------------------------===//
 

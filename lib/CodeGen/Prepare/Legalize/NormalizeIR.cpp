@@ -5,7 +5,8 @@
 // - LLVM's intrinsics: some have a counterpart of the GPU, such as smax and
 //   ctlz, others become arithmetic, such as funnel shifts, operations with
 //   overflow or saturation, and vector reductions,
-// - accesses with too little alignment, and atomic accesses to private memory,
+// - accesses with too little alignment, and atomic operations on private
+//   memory,
 // - structures and arrays as values, and `byval` arguments,
 // - constant expressions of vectors, `freeze`, `unreachable`, logical selects.
 //

@@ -4,8 +4,8 @@
 // for each element, and each load into calls of llvm.kgpu.[fi]load.component,
 // whose operands are the address, the index of the element, its alignment, and
 // a number other than 0 for volatile loads. Other instructions, such as stores
-// and calls, keep their vectors: llvm.kgpu.[fi]create.map builds these from the
-// elements.
+// and calls without a scalar form, keep their vectors: llvm.kgpu.[fi]create.map
+// builds these from the elements.
 //
 //   %a = load <2 x float>, %p
 //   %s = fadd %a, %v

@@ -9,9 +9,9 @@
 //
 // 64-bit integers remain as arguments and results of functions, in atomics, and
 // in conversions from and to pointers. There, llvm.kgpu.extract.lo and .hi
-// split them, and llvm.kgpu.compose.i64 combines the halves. Functions can't
-// have arguments or results of more than 64 bits: these functions have been
-// inlined before.
+// split them, or for addresses a bitcast to a vector, and llvm.kgpu.compose.i64
+// combines the halves. Functions can't have arguments or results of more than
+// 64 bits: these functions have been inlined before.
 //
 // The pass begins with two others: WidenIntegers.cpp promotes integers of other
 // widths, and SimplifyWideIntegers.cpp expands division and other complex

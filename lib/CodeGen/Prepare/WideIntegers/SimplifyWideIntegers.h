@@ -1,9 +1,10 @@
 //===- SimplifyWideIntegers.h - Expand operations on wide integers --------===//
 //
 // Expands division, switches, conversions from and to floating point, bit
-// counts and the like to additions, shifts, comparisons and selects, still on
-// integers of 64 bits or more. EmulateWideIntegers.cpp expands these simple
-// operations to 32-bit words.
+// counts and the like to simple operations such as additions, shifts,
+// comparisons and selects, still on integers of 64 bits or more. Divisions
+// become loops. EmulateWideIntegers.cpp expands the simple operations to 32-bit
+// words.
 //
 //===----------------------------------------------------------------------===//
 
