@@ -1,8 +1,9 @@
 //===- DeadInstructions.cpp - Dead code elimination before allocation -----===//
 //
-// Deletes instructions and PHIs whose results are unused, also those that only
-// use each other. LLVM's DeadMachineInstructionElim also tracks the liveness of
-// all physical registers, of which there are thousands, although hardly any
+// Deletes instructions and PHIs whose results are unused, or only used by dead
+// instructions or by themselves. Instructions that use each other in a cycle
+// remain. LLVM's DeadMachineInstructionElim also tracks the liveness of all
+// physical registers, of which there are thousands, although hardly any
 // instruction uses one before allocation.
 //
 //===----------------------------------------------------------------------===//

@@ -16,7 +16,7 @@ class MachineFunction;
 namespace KGPU {
 
 /// Removes redundant writes of the address registers, and folds indexed
-/// elements of arrays in registers into arithmetic.
+/// elements of arrays in constant registers into arithmetic.
 bool optimizeAddressRegister(MachineFunction &MF);
 
 /// Combines two shifts by constants, and a shift with a constant product.
@@ -84,8 +84,8 @@ bool foldImmediateOperands(MachineFunction &MF);
 /// copies it, if disable-inout-overlap requests that.
 bool separatePassedInputs(MachineFunction &MF);
 
-/// Replaces copies of uniform registers, and of members of register tuples,
-/// with their source.
+/// Replaces copies of virtual registers with their source, mainly of uniform
+/// registers and of members of register tuples.
 bool foldRegisterCopies(MachineFunction &MF);
 
 /// Marks instructions that only extract one half of a full register, so that

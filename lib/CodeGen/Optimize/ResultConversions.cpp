@@ -7,8 +7,9 @@
 //   %x:fullrc = FMULrr %a, %b  =>  %h:halfrc = FMULrr %a, %b, convert
 //   %h:halfrc = CVTr %x
 //
-// All uses have to be such conversions, in the same block. Changes of the sign
-// can't convert their result, so that they become additions of -0.0, which can.
+// All uses have to be such conversions, in the same block. Changes of a float's
+// sign can't convert their result, so that they become additions of -0.0, which
+// can, unless the addition would flush denormal halves to 0.
 //
 //===----------------------------------------------------------------------===//
 

@@ -3,8 +3,9 @@
 // Most programs don't use the old value that an atomic operation returns, and
 // many use only the first components of a texel. Such results still occupy
 // registers until the access is complete. So this pass removes them: the result
-// of an atomic operation becomes the null register, from the Mk5 on, and reads
-// of images and textures return only the components up to the last used one.
+// of an atomic operation that the GPU's cache performs becomes the null
+// register, from the Mk5 on, and reads of images and textures return only the
+// components up to the last used one.
 //
 //===----------------------------------------------------------------------===//
 

@@ -11,8 +11,9 @@
 // registers, and the first one only if the second one is, too. A conversion is
 // folded only if all of its uses are: otherwise it would still be needed.
 //
-// Older chips only have a form with two halves and a full addend. There this
-// also fuses products of halves whose result is converted and added to a float.
+// These forms exist from the Mk6 on. The Mk5 only has one with two half factors
+// and a full addend, and the Mk4 has none. On the Mk5, this pass also fuses
+// products of halves whose result is converted and added to a float.
 //
 //===----------------------------------------------------------------------===//
 

@@ -9,8 +9,9 @@
 //     %c:predrc = ANDrr %a, %b      =>   BRAA %p, %q, %bb.1
 //     BRANCH %c, %bb.1
 //
-// That saves an instruction, and the time until its result is available. If the
-// old comparisons have other uses, they remain in addition to the new ones.
+// That saves an instruction, and the time until its result is available. A
+// comparison with other uses remains in addition to the new one, and is only
+// folded if it is in the block of the branch.
 //
 // Also folds the test "x & 1" if x is 0 or 1: the instruction that computes x
 // is cloned, and the clone writes the predicate.
@@ -123,7 +124,7 @@ static bool fold(MachineInstr &Branch) {
     const unsigned Modifier = Mod::SrcMod[I].get(LogicalWord);
     Parts[I] = findCondition(MRI, Part, Modifier);
     // Of integers other than 0 and 1, the bitwise "and" may be 0 although both
-    // are true, and so may the complement of a false one be.
+    // are true, and the complement of a true one may have the lowest bit set.
     const bool NeedsBoolean = InstrKind(Logical).is(ANDrr, HANDrr) || Modifier;
     if (!Parts[I].Def || (NeedsBoolean && !isTruthValue(MRI, Part)))
       return false;

@@ -1,8 +1,9 @@
 //===- ImmediateOperands.cpp - Fold immediates into arithmetic ------------===//
 //
-// Selection already uses immediates in two-source arithmetic. Newer chips also
-// have a short immediate in three-source arithmetic, but not as the second
-// source, so the factors of a product are swapped where needed:
+// Selection already uses most immediates of two-source arithmetic, and this
+// pass folds the others. Newer chips also have a short immediate in
+// three-source arithmetic, but not as the second source, so the factors of a
+// product are swapped where needed:
 //
 //     %1 = IMOVri 100
 //     %3 = IMAD24rrr %0, %1, %2   =>   %3 = IMAD24irr 100, %0, %2

@@ -1,11 +1,15 @@
 //===- IndexedOperands.cpp - Fold array elements into arithmetic ----------===//
 //
-// An array in registers is indexed by the address register a0. Selection moves
-// each element to a register of its own, but most arithmetic can use relative
-// addressing itself, as long as neither a0 nor the array has changed:
+// An array in constant registers is indexed by the address register a0.
+// Selection moves each element to a general register, but most arithmetic can
+// use relative addressing itself, as long as neither a0 nor the array has
+// changed:
 //
-//     mov r1.x, r[a0.x + 4]
-//     add.s r2.x, r1.x, r0.x   =>   add.s r2.x, r[a0.x + 4], r0.x
+//     mov r1.x, c<a0 + 4>
+//     add.s r2.x, r1.x, r0.x   =>   add.s r2.x, c<a0 + 4>, r0.x
+//
+// Elements of vectors in general registers remain moves, since the other
+// registers of the vector may be dead after the move.
 //
 //===----------------------------------------------------------------------===//
 
@@ -27,8 +31,8 @@ using namespace llvm::KGPU;
 static constexpr unsigned MaxUsers = 8;
 
 /// Whether the array that \p MI indexes is also live at later instructions:
-/// constant registers are, and arrays of the program, but not inputs that
-/// EXTENDREGUSE keeps alive up to \p MI only.
+/// constant registers are, but not vectors that EXTENDREGUSE keeps alive up to
+/// \p MI only.
 static bool isArrayLiveLater(const MachineInstr &MI) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   const Register Start = MI.getOperand(1).getReg();

@@ -14,7 +14,7 @@
 //     KILLFIBER %p                 bb.2:
 //
 // Both blocks have to be control-equivalent and outside of loops, without
-// stores and calls in between.
+// stores and calls in them or in between.
 //
 //===----------------------------------------------------------------------===//
 

@@ -7,18 +7,20 @@
 //
 //   r0.x: address in bytes               hr0.x: r0.x / 4
 //   ldl r1.x, l[r0.x]               =>   mova a0, hr0.x
-//   add.s r2.x, r1.x, r3.x               add.s r2.x, l[a0.x], r3.x
+//   add.s r2.x, r1.x, r3.x               add.s r2.x, l<a0>, r3.x
 //
 // If a user can't have such an operand, a move replaces the load and reads the
 // element in the same way.
 //
 // Writing the address register takes more issue slots than a load. So the pass
 // only folds loads if the program requests that, by an attribute of the
-// variable, or for all variables by the option enable-lm-broadcast. Compiling a
-// program fails if it has a variable with the attribute, and no load of the
-// variable can be folded. The kernel must not have pointers to local memory as
-// arguments, more than 512 work-items in a group, or more than 16 KB of local
-// memory.
+// variable, or for all variables by the option enable-lm-broadcast. The kernel
+// must not have pointers to local memory as arguments, a required work-group
+// size of more than 512, or more than 16 KB of local memory.
+//
+// With optimisation, compiling a kernel fails if it has a variable whose
+// attribute requires broadcasts, and no load of the variable can be folded.
+// Kernels with pointers to local memory as arguments ignore the attribute.
 //
 //===----------------------------------------------------------------------===//
 

@@ -7,7 +7,7 @@
 //
 // - Offsets and LODs that are small constants become immediates.
 // - An LOD of 0 is omitted.
-// - The last coordinate moves from source 0 to source 1, if that has space.
+// - The last one or two coordinates move to source 1, if that has space.
 //
 // Registers that no longer belong to a tuple lose their allocation hints.
 //
