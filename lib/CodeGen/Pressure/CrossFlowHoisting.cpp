@@ -3,8 +3,9 @@
 // Removes branches around a few instructions from machine code in SSA form: the
 // instructions move before the branch, and selects replace the PHIs after it
 // (IfConversion.h). That pays since a wave executes both sides of a divergent
-// branch anyway, and a branch waits long for its condition. Only instructions
-// without side effects are moved, and only if the register pressure permits.
+// branch anyway, and a branch waits long for its condition. Branches whose
+// condition is known to be uniform remain. Only arithmetic without side effects
+// is moved, and only if the register pressure permits.
 //
 // With some options, the pass also moves one side of a branch and keeps the
 // branch around the other side (partial if-conversion).

@@ -1,4 +1,4 @@
-//===- PressurePasses.h - Passes that save registers before allocation ----===//
+//===- PressurePasses.h - Code motion within limits of register pressure --===//
 //
 // Each is described at the head of its own file.
 //
