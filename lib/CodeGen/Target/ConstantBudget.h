@@ -2,8 +2,9 @@
 //
 // Lays out the constant file of a module. For kernels it contains, in this
 // order: work-item values and registers reserved for the runtime, the addresses
-// of constant tables, the kernel's arguments, then literals and promoted data
-// up to the budget. For shaders it begins with the driver's constants.
+// of constant tables and global variables, the kernel's arguments, then
+// literals and promoted data up to the budget. For shaders it begins with the
+// driver's constants.
 //
 // All sizes and indexes are in components of 32 bits.
 //
@@ -52,7 +53,8 @@ ConstantFile &getConstantFile(KGPUTargetMachine &TM, const Module &M);
 unsigned reserveSharedConstants(KGPUTargetMachine &TM, const Module &M,
                                 unsigned Count);
 
-/// The number of constant tables whose address needs constant registers.
+/// The number of constant tables, and in OpenCL modules global variables, whose
+/// address needs constant registers.
 int getNumAggregates(const Module &M);
 /// The number of components that \p Arg occupies.
 unsigned getCLKernelArgNumElements(const Argument &Arg,

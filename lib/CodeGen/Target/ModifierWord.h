@@ -6,8 +6,8 @@
 // Selection creates it, late passes add waits, repeat counts and join points,
 // and the encoder converts it to bits of the instruction word.
 //
-// Two passes may use a bit that has no name here to communicate: don't use such
-// bits for anything else.
+// The meaning of some bits depends on the instruction. These have several
+// names.
 //
 //===----------------------------------------------------------------------===//
 

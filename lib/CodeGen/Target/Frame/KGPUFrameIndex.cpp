@@ -2,7 +2,7 @@
 //
 // Replaces the frame index in an instruction, which refers to an object on the
 // stack, with the stack pointer and an offset. An offset that the instruction
-// can't encode is added to a temporary register first.
+// can't encode is moved to a register first.
 //
 // The stack grows up, and the stack pointer is the end of the frame. So objects
 // have negative offsets from it, except in functions that keep the stack

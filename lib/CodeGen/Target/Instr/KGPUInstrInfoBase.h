@@ -1,9 +1,9 @@
 //===- KGPUInstrInfoBase.h - Map machine to hardware operands ---*- C++ -*-===//
 //
 // Finds the operands of the hardware's instruction in a machine instruction. A
-// hardware operand ("ISA operand") consists of several consecutive machine
-// operands: a vector of its registers, an address of its base, index and
-// offset. Destinations precede sources. After them, machine operands are
+// hardware operand ("ISA operand") consists of one or several consecutive
+// machine operands: a vector of its registers, an address of its base, index
+// and offset. Destinations precede sources. After them, machine operands are
 // attributes of the instruction, and the last explicit one is its modifier
 // word.
 //

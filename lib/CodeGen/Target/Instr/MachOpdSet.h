@@ -5,8 +5,8 @@
 // a list of registers or immediates, a memory reference, a basic block or a
 // global address.
 //
-// An instruction with a repeat count accesses its operand once per repetition.
-// The set then has an element for each repetition, although there is only one
+// An instruction with a repeat count accesses its operand in each execution.
+// The set then has an element for each execution, although there is only one
 // machine operand.
 //
 //===----------------------------------------------------------------------===//

@@ -2,9 +2,9 @@
 //
 // Implements the queries of KGPURegisterInfo for registers that share their
 // storage: component i of the full registers has components 2i and 2i + 1 of
-// the half registers as its halves. Uniform registers always do. General
-// registers only do in the mode "single pool", and only up to r23: there are no
-// more half registers.
+// the half registers as its halves. Uniform registers always do, up to u3.
+// General registers only do in the mode "single pool", up to r23. There are no
+// half registers for those after them.
 //
 //===----------------------------------------------------------------------===//
 

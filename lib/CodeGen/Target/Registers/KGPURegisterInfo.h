@@ -2,8 +2,8 @@
 //
 // Every register is one component of at most 32 bits. The generated tables have
 // no aliases, but a full register may share its storage with two half
-// registers. Uniform registers always do, general registers only in the mode
-// "single pool", which most chips have. Use the alias queries below.
+// registers. Uniform registers always do, up to u3, general registers only in
+// the mode "single pool" (tryEnableSinglePool). Use the alias queries below.
 //
 // The components of the constant file are registers, too, with numbers after
 // all others. constReg() and getConstIndex() convert between an index in the

@@ -16,7 +16,7 @@ struct FLOWInstrInfo {
     return K.is(KGPU::BALL, KGPU::BANY, KGPU::BRAA, KGPU::BRAC, KGPU::BRANCH,
                 KGPU::BRAO);
   }
-  /// Whether \p K is a branch that only one lane of a sub-group takes.
+  /// Whether \p K is a branch that all lanes of one cluster but the last take.
   static bool isGetLast(InstrKind K) {
     return K.is(KGPU::GETLAST, KGPU::GETLAST_MULTI);
   }

@@ -6,8 +6,8 @@
 // operands.
 //
 // The last operands of these instructions are the number of components that are
-// loaded or stored, in bindless accesses the base and the mode of the resource,
-// and the modifier word.
+// loaded or stored, unless it is fixed, in bindless accesses the base and the
+// mode of the resource, and the modifier word.
 //
 //===----------------------------------------------------------------------===//
 

@@ -11,9 +11,9 @@
 //   in bindless instructions the modes of sources 1 and 2, the sampler base and
 //   the texture base;
 //   the sampler attributes.
-// The identifiers of texture and sampler are sources, and precede these. ITEX
-// and ITEXMUL, which the pixel interpolator executes, have the same operands
-// but no instruction word.
+// The identifiers of texture and sampler are sources, and precede these.
+// Queries for them also accept ITEX and ITEXMUL, pseudo instructions for
+// samples that the pixel interpolator executes.
 //
 //===----------------------------------------------------------------------===//
 
