@@ -83,7 +83,8 @@ public:
     return !InstrKind(MI).isNeverSunk();
   }
   /// Checks the hardware's restrictions on operands. LLVM's verifier calls
-  /// this, and so does InstructionValidator before instructions are encoded.
+  /// this, and on request InstructionValidator, before instructions are
+  /// encoded.
   bool verifyInstruction(const MachineInstr &MI,
                          StringRef &ErrInfo) const override;
   /// Describes the modifier word.
