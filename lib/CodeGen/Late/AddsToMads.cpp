@@ -6,6 +6,9 @@
 //
 //   $r1 = FADDrr $r0, $r1    =>   $r1 = FMAD32irr 1.0, $r0, $r1
 //
+// Multiply-adds of 32-bit integers only read 24 bits of their factors, so this
+// operand has to be known to fit.
+//
 // The first address of nearly every kernel waits for two instructions: the add
 // that computes the global ID, and the shift that scales it. There, the shift
 // is distributed over the add, and the factor scales the local ID:

@@ -4,7 +4,8 @@
 // same for all pixels. The hardware can initialise the output registers with
 // either when it starts a wave. So this pass deletes all instructions but the
 // end of the shader, and adds pseudo instructions for the encoder: an IBARY for
-// each pair of inputs, or an ICONST for the constant registers with the colour.
+// each of up to four pairs of inputs, or an ICONST for the constant registers
+// with the colour.
 //
 // If the only output consists of two pairs of inputs, the hardware can even
 // write them to the render target without a wave (HardwareSections.cpp).

@@ -1,10 +1,11 @@
 //===- InstructionMix.cpp - Count executed instructions by kind -----------===//
 //
-// A wave can have the single or the double number of lanes. Kernels with mostly
-// arithmetic run faster with double waves, kernels with mostly branches and
-// memory accesses with single waves, of which more are resident. Counts ALU,
-// flow and memory instructions for that decision, weighted by loop depth. The
-// instructions of a called function count for all kernels that call it.
+// On Mk4 and Mk5, the waves of a kernel can have the single or the double
+// number of lanes. Kernels with many branches and memory accesses run faster
+// with single waves, of which more are resident, and most others with double
+// waves. Counts ALU, flow and memory instructions for that decision, weighted
+// by loop depth. The instructions of a called function count for all kernels
+// that call it, also through other functions.
 //
 //===----------------------------------------------------------------------===//
 

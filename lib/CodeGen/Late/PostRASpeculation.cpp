@@ -9,6 +9,7 @@
 // bb.1:                                =>   BRANCH $p0_0, %bb.2, 1
 //   $r1_0 = IMOVri 5, 1                   bb.1:
 //
+// Blocks with other predecessors keep their code, and so do those after a loop.
 // BranchFiller does the same before register allocation.
 //
 // Without this, real programs run 0.1 to 0.4 % longer, and single kernels 7 %.

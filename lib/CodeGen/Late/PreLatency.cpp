@@ -1,7 +1,7 @@
 //===- PreLatency.cpp - Mark where lanes reconverge (join points) ---------===//
 //
 // Marks the instructions at which diverged lanes reconverge: the targets of
-// forward branches, and the instructions after backward branches.
+// forward branches, and the instructions after backward branches and yields.
 //
 // A write to the address register locks it. Also marks the last use of each
 // value of that register, which unlocks it.

@@ -4,8 +4,9 @@
 // registers that the finished callee doesn't write, and needn't save these for
 // its own callers.
 //
-// Also records the highest register of all functions so far, since it limits
-// which wave sizes are possible.
+// If the wave size or the work-group size of a shader limits its registers,
+// also records the highest ones of all functions so far. The following
+// functions can use as many without further cost.
 //
 //===----------------------------------------------------------------------===//
 

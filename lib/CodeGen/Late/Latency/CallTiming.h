@@ -1,9 +1,10 @@
 //===- CallTiming.h - Track pending registers across calls ------*- C++ -*-===//
 //
-// A function that its callers know nothing about has to wait at its start and
-// end until no register access is pending. But most functions are compiled
-// before their callers. These then only wait for the registers that the callee
-// accesses in its first cycles, and after the call for its late results.
+// At its start and end, a called function waits by sync flags for the slow
+// units. If its callers know nothing about it, it also has to wait until no ALU
+// result is pending. But most functions are compiled before their callers.
+// These then only wait for the registers that the callee accesses in its first
+// cycles, and after the call for its late results.
 //
 //===----------------------------------------------------------------------===//
 

@@ -5,8 +5,8 @@
 // which unit of the hardware, and how many cycles after the instruction issues.
 //
 // Some of these registers aren't among its operands. With a repeat count, an
-// instruction uses the next register in each repetition. With relative
-// addressing, it can use any register of an array.
+// instruction writes the next register in each repetition, and may also read
+// the next one. With relative addressing, it can use any register of an array.
 //
 // Some instructions have to wait for others without a common register: a
 // broadcast from local memory waits for the stores before it. For these, the

@@ -5,7 +5,7 @@
 // registers. If an operand contains other registers, constant registers or
 // literals, this file inserts alias instructions. An alias makes a register
 // number represent another register, a constant register or a literal, only for
-// the next instruction:
+// the next instruction that isn't an alias:
 //
 //   sam r0.x, (r2.x, c5.y)   =>   alias r2.y, c5.y
 //                                 sam r0.x, (r2.x, r2.y)
@@ -19,7 +19,8 @@ namespace llvm {
 class MachineInstr;
 
 namespace KGPU {
-/// Inserts the aliases that the sources of \p MI need before it.
+/// Inserts the aliases that the sources of \p MI need before it. Does nothing
+/// if \p MI has both full and half sources.
 void fixupAlias(MachineInstr &MI);
 } // namespace KGPU
 } // namespace llvm

@@ -2,8 +2,8 @@
 //
 // Some chips fail on certain instruction sequences, even if all latencies are
 // respected. These functions search the final code for such sequences, and
-// insert a NOP, a sync flag or another instruction. Each erratum has its own
-// function, which only runs for chips that have it.
+// insert a NOP, a sync flag or another instruction. Most workarounds have their
+// own function, which only runs for chips that need it.
 //
 //===----------------------------------------------------------------------===//
 
