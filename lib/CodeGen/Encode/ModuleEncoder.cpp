@@ -159,9 +159,10 @@ void KGPUModuleEncoder::setStackSizes(const CallGraph &Calls) const {
   TM->Records.set_stack_size(Max);
 }
 
-/// Returns the common stack pointer if there are functions besides kernels: the
-/// highest register that any of them requests. Returns null if there are only
-/// kernels: a common stack pointer would lower the occupancy of most.
+/// Returns the common stack pointer if there are functions besides kernels:
+/// that of the module if it is fixed, or the highest register that any of them
+/// requests. Returns null if there are only kernels: a common stack pointer
+/// would lower the occupancy of most.
 static Register getSharedStackPointer(ArrayRef<MachineFunction *> Functions,
                                       const KGPUTargetMachine &TM) {
   if (TM.Functions.getModuleStackPtrReg() ||

@@ -3,8 +3,8 @@
 // The last pass of code generation. Encodes the machine instructions of all
 // functions, and writes them into a program object, together with the metadata
 // that a runtime or driver needs to start the program. Before that, it computes
-// the stack size of each function, and selects a stack pointer for functions
-// that call each other.
+// the stack size of each function of an OpenCL program, and selects a common
+// stack pointer if the module has functions besides kernels.
 //
 //===----------------------------------------------------------------------===//
 

@@ -40,7 +40,8 @@ struct KGPUProgramFacts {
     bool HasBackwardBranch = false;
   } Main;
   unsigned NumInstrsOutsidePreamble = 0;
-  /// Branches and calls outside of the preamble.
+  /// Branches, calls and other flow instructions outside of the preamble. Those
+  /// without a target have the distance 0.
   struct Branch {
     unsigned PC;
     bool InMainBody;

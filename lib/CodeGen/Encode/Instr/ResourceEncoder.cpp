@@ -5,7 +5,7 @@
 // in a table in memory (bindless). The mode field of the instruction specifies
 // which of these it is, and the base field selects the table.
 //
-// Also encodes the other instructions with this format: pipes, copies from
+// Also encodes less frequent instructions of the same class: pipes, copies from
 // memory to constant registers, ray intersection and tree traversal, and loads
 // and stores of matrix blocks.
 //

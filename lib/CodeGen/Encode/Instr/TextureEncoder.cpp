@@ -116,8 +116,8 @@ void KGPUInstrEncoder::encodeBindlessSlots(const MachineInstr &MI,
   F::Src2Mode.set(Word, Mode);
 }
 
-/// Encodes the texture and sampler: slots, or (bindless) a register or table
-/// indexes.
+/// Encodes the texture and sampler: slots, a register that contains them, or
+/// (bindless) table indexes.
 void KGPUInstrEncoder::encodeSamplerAndTexture(const MachineInstr &MI,
                                                uint64_t &Word) {
   const MachineOperand *Texture = TEXInstrInfo::getTextureID(MI);

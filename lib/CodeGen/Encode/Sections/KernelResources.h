@@ -2,10 +2,12 @@
 //
 // Computes how many registers a kernel needs, which is the maximum of the
 // kernel and its callees. By that and the instruction mix, selects the wave
-// size: double waves have twice as many lanes as single waves, and need twice
-// as many registers. The result is the occupancy: how many waves can be
-// resident on the hardware at the same time. Reports an error if a kernel with
-// barriers needs more waves for its work-group than can be resident.
+// size, unless the chip, an attribute of the kernel or the layout of private
+// memory determines it: double waves have twice as many lanes as single waves,
+// and need twice as many registers. The result is the occupancy: how many waves
+// can be resident on the hardware at the same time. Reports an error if a
+// kernel with barriers needs more waves for its work-group than can be
+// resident.
 //
 //===----------------------------------------------------------------------===//
 

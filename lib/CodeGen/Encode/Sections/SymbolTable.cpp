@@ -7,6 +7,8 @@
 //   data,
 // - program-scope variables, whose address is in the register: also the name,
 //   and relocations if the initial value contains addresses of other variables.
+//   Constants that contain addresses, or whose address is in an initial value,
+//   are written like variables.
 //
 // Registers that the preamble of the program initialises need no value here.
 // For shaders, also writes the records of inputs, outputs, uniforms and
