@@ -50,10 +50,10 @@ class ConstantDifferences {
 public:
   explicit ConstantDifferences(const DataLayout &Layout) : Layout(Layout) {}
 
-  /// Evaluates \p BB. Dominating blocks have to be added first.
+  /// Evaluates \p BB. Dominating blocks have to be added first, so that get()
+  /// finds the operands of each instruction and needs no deep recursion.
   void add(const BasicBlock &BB);
-  /// The form of \p V. Values that haven't been evaluated are different from
-  /// all others.
+  /// The form of \p V, which is evaluated now if it hasn't been before.
   LinearForm get(const Value &V);
 
 private:

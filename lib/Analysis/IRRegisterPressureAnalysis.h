@@ -12,7 +12,7 @@
 // The numbers of a block are, in this order:
 //
 // - the maximum pressure in the block
-// - the live-ins, including all values that PHI nodes of the block use
+// - the live-ins, including the values of other blocks that its PHI nodes use
 // - the values that are live through the block
 // - all others at the maximum: the first number minus the third and the last
 // - the values that the block defines and that are live-out

@@ -27,7 +27,7 @@ public:
 
   /// Also prints how addresses change from one work-item to the next. That
   /// refers to the local ID if \p UseLocalIds is set and the function uses it,
-  /// else to the global ID.
+  /// or if it doesn't use the global ID; else to the global ID.
   void printGlobal(raw_ostream &OS, bool UseLocalIds) const;
   void printLocal(raw_ostream &OS) const;
 
