@@ -1,10 +1,9 @@
 //===- WaveTimes.cpp - Estimate how long waves stall ----------------------===//
 //
 // Estimates for each function how many cycles a wave issues instructions, and
-// how many it waits for slow units. If an option enables this pass, the wave
-// size of pixel and compute shaders depends on the ratio: the longer waves
-// stall, the more waves have to be resident, and more single than double waves
-// fit into the registers.
+// how many it waits for slow units. The wave size of pixel and compute shaders
+// depends on the ratio: the longer waves stall, the more waves have to be
+// resident, and more single than double waves fit into the registers.
 //
 //===----------------------------------------------------------------------===//
 
