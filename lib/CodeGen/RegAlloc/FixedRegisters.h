@@ -8,7 +8,9 @@
 // outputs.
 //
 // The scheduler moves these copies and markers like other instructions. The
-// functions here move them back, or insert copies to other registers, so that
+// functions here move the markers back: the hardware writes all inputs before
+// the first instruction, and the driver reads the outputs after the last one.
+// They also move the copies back, or insert copies to other registers, so that
 // fixed registers are occupied for as short a time as possible.
 //
 // An input or output of more than four registers has several markers, which act

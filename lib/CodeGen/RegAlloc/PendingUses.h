@@ -5,7 +5,8 @@
 // results. An instruction that redefines one of these registers has to wait for
 // all pending instructions (a short sync), unless the program has waited for a
 // result since. So allocators prefer other registers, as long as the function
-// doesn't need more registers for that.
+// doesn't need more registers for that. Likewise, image loads avoid registers
+// that were written a few instructions earlier.
 //
 //===----------------------------------------------------------------------===//
 

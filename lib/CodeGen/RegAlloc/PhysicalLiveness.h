@@ -15,7 +15,8 @@ class MachineFunction;
 namespace KGPU {
 
 /// Computes the live-ins of all blocks of \p MF, and the kill and dead flags of
-/// all operands. There must be no virtual registers.
+/// operands that are general, uniform or predicate registers. There must be no
+/// virtual registers.
 void computePhysicalLiveness(MachineFunction &MF);
 
 } // namespace KGPU

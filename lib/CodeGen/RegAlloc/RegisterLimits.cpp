@@ -18,14 +18,14 @@ static bool isGeneral(const TargetRegisterClass &RC) {
   return KGPURegisterInfo::isTempRegisterClass(&RC);
 }
 
-/// Returns the footprint in getComponents if \p Max is the highest register in
+/// Returns the footprint in components if \p Max is the highest register in
 /// use.
 static unsigned getComponents(MCRegister Max, unsigned Base, unsigned Extra,
                               unsigned Min) {
   return Max > Base ? std::max(Min, Max - Base + Extra + 1) : Min;
 }
 
-// Units of four full getComponents. Two half registers count as a full one.
+// Units of four full components. Two half registers count as a full one.
 static unsigned getFullUnits(unsigned Comps) { return (Comps + 3) / 4; }
 static unsigned getHalfUnits(unsigned Comps) {
   return ((Comps + 3) / 4 + 1) / 2;

@@ -1,10 +1,10 @@
 //===- Copies.cpp - PHI elimination and copy coalescing -------------------===//
 //
-// Functions may reach the global allocator in SSA form. This file lowers their
-// PHIs and two-address instructions (tied operands) to copies, and then
-// coalesces the copies. LLVM's passes for these steps aren't used, as they need
-// several analyses and take more compile time. But they would leave fewer
-// copies at joins.
+// In the simplified pipeline, functions reach the global allocator in SSA form.
+// This file then lowers their PHIs and two-address instructions (tied operands)
+// to copies, and coalesces the copies. LLVM's passes for these steps leave
+// fewer copies at joins, and the complete pipeline runs them before the
+// allocator. But they need several analyses and take more compile time.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,7 +1,7 @@
-//===- LiveRanges.cpp - Compute live ranges and spill weights -------------===//
+//===- LiveRanges.cpp - Compute live ranges and spill costs ---------------===//
 //
 // The first steps of the global register allocator: numbers the instructions,
-// computes the live range and the spill weight of each virtual register, finds
+// computes the live range and the spill cost of each virtual register, finds
 // the ranges in which physical registers are in use, and groups registers that
 // have to be consecutive.
 //

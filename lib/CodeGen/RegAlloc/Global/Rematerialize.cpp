@@ -1,7 +1,8 @@
 //===- Rematerialize.cpp - Rematerialisation from constants ---------------===//
 //
-// A value that is computed from immediates and constant registers needs no
-// spill slot. Its instructions are cloned before each use instead:
+// A spilled value that a few instructions compute from immediates and constant
+// registers needs no spill slot. These instructions are cloned where the value
+// would be reloaded:
 //
 //   %1 = MOV 3                   ...
 //   %2 = ADD %1, c0.x            %3 = MOV 3

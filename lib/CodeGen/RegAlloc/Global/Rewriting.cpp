@@ -4,11 +4,12 @@
 // with the assigned physical ones, and deletes copies whose source and
 // destination are the same register then.
 //
-// Also inserts the spill code: a store after each instruction that defines a
-// spilled value, and a load before each instruction that uses it. Instead of
-// the load, instructions that compute the value from constants can be cloned
-// (rematerialisation). If half registers were spilled to a free full register,
-// moves replace the stores and loads.
+// Also inserts the spill code. Spilling has replaced each spilled value with
+// short intervals (Spilling.cpp). An interval that begins with a use gets a
+// load before it; a definition whose value other intervals need gets a store
+// after it. Instead of the load, instructions that compute the value from
+// constants can be cloned (rematerialisation). If half registers were spilled
+// to a free full register, moves replace the stores and loads.
 //
 //===----------------------------------------------------------------------===//
 

@@ -4,11 +4,12 @@
 // only hold values for a few instructions. These have to be enclosed in
 // markers:
 //
-//   uvgs 0, 0    the following instructions may use r32 to r47
-//   uvgs 1, 0    end
+//   uvgs.s.vgpr.0    the following instructions may use r32 to r47
+//   uvgs.e           end
 //
-// If a function uses a few registers too many for another wave, this moves
-// short live ranges from its highest registers to the vector pool.
+// If a function uses a few registers too many for another wave, this moves the
+// live ranges in its highest registers to the vector pool, if all of them are
+// short.
 //
 //===----------------------------------------------------------------------===//
 

@@ -7,8 +7,8 @@
 // greedy allocator, which this one replaces. The differences are:
 // - Virtual registers that a hint groups into a register tuple are assigned to
 //   consecutive registers, and evicted, together. If there are no such
-//   registers, the tuple is copied to a short-lived one for each instruction
-//   that needs it.
+//   registers, the tuple is copied, if possible, to a short-lived one for each
+//   instruction that needs it.
 // - A register budget limits the registers in use.
 // - If it finds no solution, a second allocator, GlobalAllocator, finishes the
 //   function (GreedyFallback.cpp).
@@ -79,7 +79,8 @@ private:
   struct RegInfo {
     Stage Stage = StageNew;
     /// Only registers with a lower cascade number can be evicted, which rules
-    /// out cycles. They get the number of the evictor.
+    /// out cycles. They get the number of the evictor. Unspillable registers
+    /// can evict others, too.
     unsigned Cascade = 0;
     /// Whether splitting produced the register. It isn't split again.
     bool IsSplit = false;

@@ -3,12 +3,13 @@
 // Finds a physical register for a live interval when no register is free, and
 // evicts the intervals that interfere there. They return to the queue and get
 // other registers later. The members of a register tuple, which have to be
-// consecutive, are evicted together. A single interval can mostly only be
-// evicted if its spill weight is lower.
+// consecutive, are evicted together. A single interval is only evicted if its
+// spill weight is lower, or if the evicting interval can't be spilled.
 //
 // Of all registers, the one with the lowest cost is selected. The cost is the
 // number of evicted tuple members, and of evicted intervals that are in the
 // register of their hint; if it is equal, the highest spill weight decides.
+// Intervals that only an unspillable one may evict count as ten more.
 //
 //===----------------------------------------------------------------------===//
 

@@ -2,17 +2,18 @@
 //
 // Stops the greedy allocator in the middle of a function, and makes the global
 // allocator finish it. That continues with the code as it is then, including
-// spill code. It finds a better solution, or the only one, in these cases:
-// - A register tuple finds no gap of consecutive registers, because of the
-//   pieces of spilled registers, which can't be spilled again. The global
-//   allocator reassigns these pieces.
+// spill code, but assigns all registers anew. It finds a better solution, or
+// the only one, in these cases:
+// - A register or register tuple that can't be spilled finds no free registers,
+//   mostly because of the pieces of spilled registers, which can't be spilled
+//   again. The global allocator reassigns these pieces.
 // - Half registers run out. The global allocator spills them to free full
 //   registers, which are faster than memory.
 // - A uniform register is reassigned on one side of a branch, although the
 //   other side still needs its value: the wave may execute both sides. The
 //   global allocator keeps uniform registers live on both sides.
-// - A tuple whose members are written by a variable index has to be spilled.
-//   The global allocator inserts less spill code for it.
+// - A tuple whose members are written by a variable index finds no consecutive
+//   free registers. The global allocator inserts less spill code for it.
 //
 //===----------------------------------------------------------------------===//
 

@@ -3,9 +3,9 @@
 // Some operands, such as the data of a store, consist of several consecutive
 // registers, a register tuple; the instruction word contains only the first
 // register. Instruction selection uses consecutive virtual registers for them,
-// with a hint for the allocator. But LLVM's passes ignore that when they
-// replace single registers. So after the last of these passes, before register
-// allocation, this pass copies the registers of such an operand to a new tuple:
+// with a hint for the allocator. But some passes over SSA form ignore that when
+// they replace single registers. So after the last of them, this pass copies
+// the registers of such an operand to a new tuple:
 //
 //   %8 = FADDrr %1, %2                %8 = FADDrr %1, %2
 //   ISTOREg %7, 0, %8, %3      =>     %9 = COPY %8

@@ -3,11 +3,14 @@
 // Coalesces copies into and out of vectors: virtual registers that must get
 // consecutive physical registers, since a store, a texture read or another
 // instruction has them as operands. Allocation hints describe the vectors.
-// LLVM's coalescer doesn't handle these hints, and leaves the copies.
+// LLVM's coalescer doesn't handle these hints, and leaves the copies. Other
+// copies that it has left are coalesced, too, if the scheduler has removed the
+// interference.
 //
 // This pass replaces the source and the destination of such a copy with one
 // register, unless they hold different values at the same time. A copied vector
-// is merged into a longer one as a whole, if it fits there.
+// is merged into one of the same or a greater length as a whole, if it fits
+// there.
 //
 //     %5 = FADDrr %1, %2                %8 = FADDrr %1, %2
 //     %6 = FADDrr %3, %4                %9 = FADDrr %3, %4

@@ -9,8 +9,9 @@
 //                            next:
 //   reload p0.y       =>       getbit p0.y, hr5.x, 0
 //
-// Up to 16 spilled predicates use the bits of one half register that is free in
-// the whole function. Further predicates are spilled to private memory.
+// Up to 16 spilled predicates use the bits of one register, mostly a half
+// register, that is free in the whole function. Further predicates are spilled
+// to private memory, and so are all if no register is free.
 //
 //===----------------------------------------------------------------------===//
 

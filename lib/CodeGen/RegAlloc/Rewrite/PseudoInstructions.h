@@ -1,9 +1,10 @@
 //===- PseudoInstructions.h - Lower pseudo instructions ---------*- C++ -*-===//
 //
-// Replaces pseudo instructions with real ones after register allocation: moves
-// of several consecutive registers, extracted halves of registers, dumps of
-// registers, and jumps back from a yield. Markers that only the allocator
-// needed are removed.
+// Replaces pseudo instructions with real ones after register allocation, such
+// as moves of constants to consecutive registers, extracted halves of
+// registers, dumps of registers, and jumps back from a yield. Markers that only
+// the allocator needed are removed. Results that an instruction may leave
+// undefined, such as those of shuffles, get an initial value.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,9 +1,10 @@
 //===- VectorInstructions.h - Expand component-wise instructions ----------===//
 //
 // Expands VECTORr, which applies the same operation to up to four elements at
-// once, to one instruction for each element. These are ordered so that none
-// overwrites a source that a later one reads. For cycles, a result is written
-// to a temporary register first:
+// once, to one instruction for each element, or for SCALErrr to a single one
+// that repeats. The instructions are ordered so that none overwrites a source
+// that a later one reads. For cycles, a result is written to a temporary
+// register first:
 //
 //   (r0.x, r0.y) = (r0.y + 1, r0.x + 1)     =>     tmp = r0.y + 1
 //                                                  r0.y = r0.x + 1
