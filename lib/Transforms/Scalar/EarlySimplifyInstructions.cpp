@@ -9,7 +9,7 @@
 //
 //   x + 5 == 12                  ->  x == 7, even if x + 5 has other uses
 //   <3, 5, 7, ...>[i]            ->  2 * i + 3, for large constant vectors
-//   (long)&p[i] - (long)&p[j]    ->  (i - j) * sizeof(*p)
+//   (long)&p[i] - (long)&p[j]    ->  i * sizeof(*p) - j * sizeof(*p)
 //   p[(long)i + j]               ->  p[(long)(i + j)], unless *p is a byte
 //   (long)high << 32 | low       ->  as_long((int2)(low, high))
 //

@@ -5,8 +5,9 @@
 //
 //   fadd (fadd %a, %u), %v   ->   {%v, %u, %a}   ->   fadd (fadd %v, %u), %a
 //
-// Other trees may contain the same first operation, which CSE then merges. All
-// nodes need the fast-math flag `reassoc`.
+// Other trees may contain the same first operation, which CSE then merges. A
+// multiply-add counts as the addition of a product. All nodes need the
+// fast-math flag `reassoc`.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,6 +1,6 @@
 //===- MetadataLICM.cpp - Loop-invariant code motion that keeps metadata --===//
 //
-// Hoists loop-invariant instructions to the preheader. LLVM's LICM would drop
+// Hoists loop-invariant instructions to the preheader. LLVM's LICM may drop
 // their metadata, which specifies the constant registers that loads access.
 // This pass keeps it.
 //

@@ -10,8 +10,9 @@
 //   %new = shufflevector %old, %w, <4, 5, 6, 3>
 //   store <4 x float> %new, %p
 //
-// In functions with such stores, also loads single elements instead of vectors
-// of which only one element is used.
+// Private vectors remain as they are, since they may still be promoted to
+// registers. In functions with such stores, also loads single elements instead
+// of vectors of which only one element is used.
 //
 //===----------------------------------------------------------------------===//
 

@@ -30,7 +30,7 @@ FunctionPass *createFoldIntrinsicsPass();
 
 FunctionPass *createSplitGEPOffsetsPass();
 
-/// Skips loops without a preheader.
+/// Hoists nothing out of loops without a preheader.
 FunctionPass *createMetadataLICMPass();
 
 FunctionPass *createCommonCodeHoistingPass();

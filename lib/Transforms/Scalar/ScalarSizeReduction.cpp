@@ -1,7 +1,7 @@
 //===- ScalarSizeReduction.cpp - Narrow integer arithmetic by value range -===//
 //
-// Narrows 32-bit arithmetic to 16 bits if value ranges show that all operands
-// and results fit. A 16-bit division takes a fraction of the instructions:
+// Narrows 32-bit arithmetic to 16 bits if value ranges show that this doesn't
+// change the result. A 16-bit division takes a fraction of the instructions:
 //
 //   %x = zext i16 %a to i32      %y = zext i8 %b to i16
 //   %y = zext i8 %b to i32   =>  %r = udiv i16 %a, %y
@@ -9,10 +9,12 @@
 //
 // Connected instructions are narrowed together, if that saves more than the
 // conversions of their operands and results cost. Programs that load bytes and
-// store the results as bytes need no conversions then, as in image filters.
+// store the results as bytes need no conversions then, as in image filters. In
+// functions without slow divisions, only groups that need none are narrowed.
 //
-// 64-bit arithmetic is only narrowed on chips with 64-bit instructions, which
-// drivers specify by metadata: on others, legalisation splits it anyway.
+// 64-bit arithmetic, except comparisons, is only narrowed on chips with 64-bit
+// instructions, which drivers specify by metadata: on others, legalisation
+// splits it anyway.
 //
 // Without this, some kernels that divide narrow integers run 8 to 30 % longer.
 //

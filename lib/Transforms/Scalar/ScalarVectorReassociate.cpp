@@ -12,7 +12,7 @@
 // of a vector are reassociated alike (VectorTrees.h).
 //
 // Only compares expressions of the same basic block. All of their operations
-// need the fast-math flag `reassoc`.
+// need the fast-math flag `reassoc`. Off by default (ScalarPasses.h).
 //
 //===----------------------------------------------------------------------===//
 

@@ -5,7 +5,8 @@
 //   gep %a, (sext (add nsw %x, 5))   =>   gep (gep %a, (sext %x)), 5
 //
 // Selection folds the second GEP into the offset of the access, and adjacent
-// accesses can share the first one.
+// accesses can share the first one. Constants that are too large for such an
+// offset stay.
 //
 // Without this, real programs run 1 % longer, and a matrix-vector product runs
 // 40 % longer.

@@ -9,8 +9,8 @@
 // Operands that all elements share are combined first. The result is the same
 // for all elements, so that CSE keeps only one of these operations:
 //
-//   %x = fadd (fadd %a, %u), %v          %x = fadd (fadd %u, %v), %a
-//   %y = fadd (fadd %b, %u), %v     =>   %y = fadd (fadd %u, %v), %b
+//   %x = fadd (fadd %a, %u), %v          %x = fadd (fadd %v, %u), %a
+//   %y = fadd (fadd %b, %u), %v     =>   %y = fadd (fadd %v, %u), %b
 //
 // Vectors in which that combines no further operands remain as they are. If the
 // trees of a vector have different operations or numbers of operands, each is

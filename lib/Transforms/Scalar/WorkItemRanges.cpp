@@ -7,7 +7,8 @@
 //
 // The limits are the size of groups that the chip supports or the program
 // requires, what the driver guarantees, and the size of buffers that global IDs
-// index (IndexedWorkItems.h).
+// index (IndexedWorkItems.h). Metadata that specifies which bits of a value are
+// 0 is converted to a range, too.
 //
 // Without this, real programs run 1 % longer (with 64-bit pointers 2 %), and
 // some kernels run up to 40 % longer.
