@@ -2,11 +2,12 @@
 //
 // Both the texture unit and the memory unit can read images that the shader
 // doesn't write, and the units work concurrently. This pass moves the reads of
-// a resource from one unit to the other if that makes their workloads more
-// equal. Image lowering has marked the reads that can move (BalancingHint.h).
+// a resource from one unit to the other if that makes the workloads of the two
+// units and the ALU more equal. Image lowering or the driver has marked the
+// reads that can move (BalancingHint.h).
 //
 // The workloads are estimated for each set of control-equivalent blocks, which
-// execute equally often (Workload.h).
+// execute equally often, and for all divergent blocks together (Workload.h).
 //
 //===----------------------------------------------------------------------===//
 

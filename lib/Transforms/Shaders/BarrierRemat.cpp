@@ -3,8 +3,9 @@
 // All waves of a work-group have to be resident at a barrier: the larger the
 // group, the fewer registers each work-item can have. Values that are used
 // after a barrier stay in registers until then. If too many values are live
-// between two barriers, this pass recomputes cheap values after the second
-// barrier, if they aren't used before it:
+// between two barriers, this pass selects some that aren't used there, the
+// cheapest first, and recomputes them after the last barrier before their next
+// use:
 //
 //   i = get_local_id(0) + 4;         ...
 //   barrier();                       barrier();

@@ -2,8 +2,8 @@
 //
 // A loop gate is a block at the end of each iteration in which all lanes of the
 // loop reconverge (LoopGates.h). This pass adds one to each loop in which lanes
-// communicate, by atomic or volatile accesses or by operations that depend on
-// the active lanes. Two examples:
+// communicate, by atomic or volatile accesses whose result is used, or by
+// operations that depend on the active lanes. Two examples:
 //
 //   // A lock.                             // A waterfall loop.
 //   while (!done)                          for (;;)

@@ -10,8 +10,8 @@
 //
 //   if (c) kill(true);  ->  kill(c);
 //
-// If no other pixel can observe the difference, demotes become terminates on
-// chips where that is faster.
+// If no other pixel can observe the difference, demotes can become terminates.
+// That is off by default, since no chip gains from it (end-unseen-pixels).
 //
 // On chips that can't interpolate inputs after a kill, DeferredKills.cpp moves
 // kills to the return of the entry function. For that, functions that

@@ -8,8 +8,8 @@
 //   match(a) & match(b)  ->  match((a, b))
 //
 // A match compares at most four keys, all of the same type. The masks are
-// vectors of up to four words; the ANDs have to be the only users of these
-// words.
+// vectors of four words; the ANDs have to be the only users of these words.
+// Both matches have to be in the same block, where the same lanes are active.
 //
 //===----------------------------------------------------------------------===//
 

@@ -11,7 +11,7 @@
 //
 // A texture sample can have gradients as operands, one for each pixel. If they
 // are the same in all pixels of a quad, the sample is changed to one with
-// gradients for the quad, which is faster.
+// gradients for the quad, which is faster. Samples of cube maps remain.
 //
 // Drivers mark samples that read a texture at the position of their pixel on
 // the screen. The pass removes the mark if the sample has other coordinates

@@ -6,7 +6,11 @@
 //
 //   fptrunc (sample <4 x float>)  ->  sample <4 x half>
 //
-// Coordinates that are extended from 16 bits are passed without the extension.
+// Filtering in half precision rounds differently, so that samples need
+// `reassoc` for this.
+//
+// Some reads accept 16-bit coordinates. If theirs are extended from 16 bits,
+// they are passed without the extension.
 //
 // If a shader loads the same row of a constant buffer as floats and as
 // integers, only the integers are loaded, and converted by a bitcast.

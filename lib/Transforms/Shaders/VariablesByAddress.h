@@ -7,9 +7,9 @@
 // noise function that reads a variable, there can be almost a thousand copies
 // of the noise function.
 //
-// In such cases, this merges the variables into a struct, and passes its
-// address to the functions as an additional argument. Then they needn't be
-// inlined.
+// If inlining would add more than 5000 instructions, this merges the variables
+// into a struct, and passes its address to the functions as an additional
+// argument. Then they needn't be inlined.
 //
 //===----------------------------------------------------------------------===//
 
@@ -24,7 +24,7 @@ class Module;
 
 namespace KGPU {
 
-/// If inlining all functions that use \p Variables would multiply the code,
+/// If inlining all functions that use \p Variables would add too much code,
 /// merges the variables to a structure, and passes its address to the functions
 /// as an additional argument. Only instructions may use \p Variables. Returns
 /// whether it has changed the module.

@@ -2,7 +2,7 @@
 //
 // Estimates for how long instructions occupy the memory unit, the texture unit
 // and the ALU. These work concurrently, so that Balancing.cpp moves image reads
-// between the first two until both take equally long.
+// between the first two if that makes the three workloads more equal.
 //
 //===----------------------------------------------------------------------===//
 
