@@ -7,7 +7,8 @@
 //
 // A hardware query returns all sizes, or all properties of the format, in one
 // vector. This file extracts the components that the program needs, whose order
-// depends on the unit.
+// depends on the unit. It also converts the results of queries that the driver
+// has lowered, if they don't have the type that the hardware returns.
 //
 //===----------------------------------------------------------------------===//
 

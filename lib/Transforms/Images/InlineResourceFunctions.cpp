@@ -3,8 +3,8 @@
 // Marks functions for inlining if they have parameters that can't be passed at
 // run time:
 //
-// - Images, samplers and pipes. The hardware finds them by the position of the
-//   kernel's argument.
+// - Images, samplers and pipes. The code of an access depends on which argument
+//   of the kernel they are.
 // - Pointers to a constant table of a shader, which may be in registers and has
 //   no address.
 // - Private and generic pointers, if the program has blocks (closures) that

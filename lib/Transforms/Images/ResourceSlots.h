@@ -9,9 +9,9 @@
 // - images that are written,
 // - constant buffers, from which a kernel loads data to constant registers.
 //
-// On chips with bindless resources, these are consecutive parts of a single
-// table, in this order. In each table, arguments get their slots in order,
-// followed by samplers that are constants in the source.
+// If resources are bindless, these are consecutive parts of a single table, in
+// this order. In each table, arguments get their slots in order. Samplers that
+// are constants in the source follow those that are arguments.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,9 +1,9 @@
-//===- TexelAccess.cpp - Lower texel reads and writes of kernels ----------===//
+//===- TexelAccess.cpp - Lower texel reads and writes ---------------------===//
 //
-// Lowers image reads and writes of kernels to intrinsics that refer to the
-// image and the sampler by their slots (ResourceSlots.h). The texture unit
-// samples images that the kernel only reads. All other accesses are loads and
-// stores of the memory unit.
+// Lowers image reads of kernels, and image writes of kernels and shaders, to
+// intrinsics that refer to the image and the sampler by their slots
+// (ResourceSlots.h). The texture unit samples images that the kernel only
+// reads. All other accesses are loads and stores of the memory unit.
 //
 //===----------------------------------------------------------------------===//
 
