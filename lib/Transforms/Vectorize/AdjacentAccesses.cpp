@@ -2,7 +2,7 @@
 //
 // An access to up to 128 bits takes as long as any other. This pass merges
 // accesses of a block to adjacent memory: loads at the first of them, stores at
-// the last.
+// the last. It also removes repeated loads of the same address.
 //
 //   %b = load i32, %p.next      %v = load <2 x i32>, %p
 //   ...                     =>  %a = extractelement %v, 0

@@ -1,10 +1,14 @@
 //===- BufferReadVectorizer.cpp - Merge reads of adjacent buffer elements -===//
 //
-// Shaders read some buffers through the texture unit, which returns up to four
-// consecutive elements. This pass merges all reads of a function that are as
-// close together, at the first of them:
+// Shaders read some buffers through the texture unit, and so do kernels with
+// promoted pointers (PromotedPointers.cpp). A read returns up to four
+// consecutive elements. This pass merges reads that are as close together, also
+// in different blocks, at the first of them:
 //
 //   isample(i).x, isample(i + 1).x  ->  isample(i).xy
+//
+// The first read has to dominate the others, and the lowest index has to be
+// known not to be negative.
 //
 // If a program extracts an element of the result at a computed index, that
 // becomes part of the coordinate, and only this element is read.

@@ -2,7 +2,8 @@
 //
 // A dependence graph of the instructions in a block, for the vectoriser that
 // merges pairs of instructions (PairVectorizer.cpp). An instruction depends on
-// the definitions of its operands, and on earlier accesses that may alias.
+// the definitions of its operands, and on earlier accesses to memory that may
+// be the same, unless both only read.
 //
 // Two instructions can be merged into one if neither depends on the other. The
 // merged instruction has the dependences of both, which may rule out other

@@ -3,8 +3,9 @@
 // Selects the pairs of instructions that PairVectorizer.cpp merges into vector
 // instructions. Two adjacent loads can be merged, and so can identical
 // operations on their results, and adjacent stores of these. This file selects
-// entire trees of such pairs, so that no vector has to be built or taken apart
-// between them, and only if the vectors cost less than the scalars.
+// entire trees of such pairs, so that few vectors have to be built or taken
+// apart, and only if the vectors, with these conversions, cost less than the
+// scalars.
 //
 //===----------------------------------------------------------------------===//
 
