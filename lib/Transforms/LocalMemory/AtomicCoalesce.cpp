@@ -15,8 +15,8 @@
 //     call @llvm.atomic.load.add(%p, %sum)
 //
 // All four lanes have to be active. So this only changes code that all lanes
-// execute together, in programs whose work-group size is a known multiple of
-// eight, and so of four.
+// execute together, in programs whose work-groups all have a known size that is
+// a multiple of eight, and so of four.
 //
 //===----------------------------------------------------------------------===//
 

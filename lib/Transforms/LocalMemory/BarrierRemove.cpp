@@ -6,6 +6,9 @@
 // may always alias. In local memory, each variable and each argument is a
 // separate object.
 //
+// Barriers remain if their fence may also order memory for work-items that
+// don't wait there. In kernels, those of sub-groups remain, too.
+//
 // A barrier has a flag for each address space that it orders. If only some of
 // these have such conflicts, the pass removes the other flags.
 //
