@@ -1,10 +1,11 @@
 //===- Matrices.cpp - Lower cooperative matrices --------------------------===//
 //
 // Lowers the cooperative matrices of shaders. The lanes of a wave share such a
-// matrix: each lane has some of its elements. This pass replaces matrices with
-// vectors of these elements, and multiply-adds of matrices with calls of
-// routines that the driver provides. The name of a routine contains the element
-// types and features of the GPU.
+// matrix: each lane has some of its elements, in a vector that an intrinsic
+// annotates with the type and size of the matrix. This file removes the
+// annotations, and replaces multiply-adds of matrices with calls of routines
+// that the driver provides. The name of a routine contains the element types,
+// features of the GPU, and whether the routine uses local memory.
 //
 //===----------------------------------------------------------------------===//
 
