@@ -9,17 +9,19 @@
 //   left:                            left:
 //     %i = sub %x, 1                   %i = sub %x, 1
 //     %a = load %row + %i              br label %both
-//     ...                            above:
+//     ... (branches on %a)           above:
 //     br label %end                    %j = sub %x, %w
 //   above:                     =>      br label %both
 //     %j = sub %x, %w                both:
 //     %b = load %row + %j              %k = phi [ %i, %left ], [ %j, %above ]
-//     ...                              %a = load %row + %k
+//     ... (branches on %b)             %a = load %row + %k
 //     br label %end                    ...
 //   end:                               br label %end
 //
-// Only merges three arms or more, in kernels. They may contain control flow,
-// but no loops.
+// Only merges three arms or more (the example shows two), in kernels, if the
+// first block of each loads a value and ends with a conditional branch. Keeps
+// uniform branches, and arms that load from a uniform address. Arms may contain
+// further control flow, but no loops.
 //
 // Without this, a switch whose cases load different adjacent elements takes 1.4
 // times as many issue slots.

@@ -1,8 +1,9 @@
 //===- FlowDiamond.h - If-conversion of branches and switches ---*- C++ -*-===//
 //
-// If-conversion for the passes of this folder: matches a branch or switch whose
-// successors join again after at most one block each, estimates the cost of
-// executing all of these blocks, and replaces the branch with selects.
+// If-conversion for LoopIfConversion.cpp and SwitchToSelects.cpp: matches a
+// branch or switch whose successors join again after at most one block each,
+// estimates the cost of executing all of these blocks, and replaces the branch
+// with selects.
 //
 // A wave executes all successors of a divergent branch in any case, one after
 // the other, so that this saves the branches.

@@ -1,8 +1,9 @@
 //===- InlineGrowthLimit.cpp - Limit code growth from nested inlining -----===//
 //
 // Marks calls as noinline that would add too much code to the caller: not by
-// the callee alone, but by the functions that have been inlined into it, or
-// will be.
+// the callee alone, but by the functions that it calls, which are inlined with
+// it. Calls of always_inline functions, and of functions with a single use, are
+// never marked.
 //
 // The inliner decides about each call alone. It may defer inlining into a
 // function to keep that small enough for all of its callers, which then get the

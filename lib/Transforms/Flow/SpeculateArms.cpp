@@ -10,9 +10,11 @@
 // - In kernels without a limit: arms that mostly wait, such as chains of
 //   floating-point arithmetic, arms that are almost empty, and loads if several
 //   will be pending at once (SpeculativeLoads.h). Instructions that both arms
-//   have in common are hoisted, and common stores sunk.
-// - In shaders without a limit: arms with calls that discard pixels. These are
-//   merged into one call at the join.
+//   have in common are hoisted, and common stores sunk. Outside of loops, the
+//   two branches of a && b or a || b are merged into one if b is such a chain
+//   (ShortCircuits.h).
+// - In shaders without a limit: arms with calls that discard pixels, and little
+//   else. These calls are merged into one at the join.
 //
 // Uniform branches are kept. Only shaders, and kernels with a limit, also
 // convert those with short arms.

@@ -1,7 +1,8 @@
 //===- SpeculativeLoads.h - Speculate loads from safe addresses -*- C++ -*-===//
 //
-// Makes conditional loads safe for all lanes, so that if-conversion can replace
-// the branch around them with selects. Then, many loads are pending at once.
+// Makes conditional loads from global memory safe for all lanes, so that
+// if-conversion can replace the branch around them with selects. Then, many
+// loads are pending at once.
 //
 // The address of such a load may be out of bounds in lanes that would skip it.
 // But if all lanes access another address near the branch, before or after it,

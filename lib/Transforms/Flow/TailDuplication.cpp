@@ -1,9 +1,10 @@
 //===- TailDuplication.cpp - Tail duplication of returning blocks ---------===//
 //
-// Duplicates the last block of a function for each predecessor if it contains
-// many calls with a PHI of constants as argument. In each copy the argument is
-// a constant, so that intrinsics can be simplified. Calls of functions are
-// inlined at once, since the inliner has run before with an unknown argument.
+// Duplicates a short block that returns, for each of its predecessors, if it
+// contains many calls with the same PHI of constants as argument, and no
+// convergent call. In each copy the argument is a constant, so that intrinsics
+// can be simplified. Calls of functions are inlined at once, since the inliner
+// has run before with an unknown argument.
 //
 //   seven:                                      seven:
 //     br label %end                               %a = call @f(%x, 7)
