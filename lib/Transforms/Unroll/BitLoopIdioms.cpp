@@ -3,9 +3,10 @@
 // Replaces loops over the bits of an integer with the instructions that count
 // set bits or find the first or last one:
 //
-//   while (x) { r += x & 1; x >>= 1; }     ->  r += popcount(x)
-//   while (x >>= 1) r++;                   ->  r += 32 - clz(x >> 1)
-//   while (!(x & 1)) { x >>= 1; r++; }     ->  r += ctz(x), x >>= ctz(x)
+//   while (x) { r += x & 1; x >>= 1; }        ->  r += popcount(x)
+//   for (i = 0; i < 8; i++) r += x >> i & 1;  ->  r += popcount(x & 255)
+//   while (x >>= 1) r++;                      ->  r += 32 - clz(x >> 1)
+//   while (!(x & 1)) { x >>= 1; r++; }        ->  r += ctz(x), x >>= ctz(x)
 //
 // LLVM's LoopIdiomRecognize finds few of these, and only in rotated loops.
 //

@@ -2,7 +2,7 @@
 //
 // Counts the image reads in each outermost loop, including its inner loops, for
 // the statistics of a program object. Three lists in the module's metadata have
-// a count for each of these loops:
+// a count for each of these loops that reads images:
 //
 //   kgpu.tex.sam.in.loop
 //     Reads in loops of unknown trip count, after unrolling all other loops.

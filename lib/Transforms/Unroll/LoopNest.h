@@ -31,6 +31,7 @@ public:
   LoopNest(const Loop &L, const LoopInfo &Loops, ScalarEvolution &SE);
 
   /// Whether at most \p Max instructions remain if all loops are unrolled.
+  /// Returns false if they can't be.
   bool fits(uint64_t Max);
   /// Whether \p I depends only on induction variables.
   bool determines(const Instruction &I) const { return Known.count(&I); }

@@ -12,6 +12,7 @@
 //
 // 32-bit pointers are as fast as indexes. They are only replaced if the loop
 // compares them, as other passes can only compute a trip count from an index.
+// Programs that enable large buffers, which need 64-bit indexes, are skipped.
 //
 // Without this, real programs with 64-bit pointers run 0.6 % longer, and sums
 // of rows run up to 1.6 times as long.

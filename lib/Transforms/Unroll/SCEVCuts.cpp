@@ -23,9 +23,9 @@
 // offset of the last row is the sum of all other lengths, which took 30 seconds
 // to compile. Uses of such a sum x are replaced with x | x.
 //
-// 3. Sums in innermost loops that contain the induction variable, as in a hash
+// 3. Sums in innermost loops that contain an induction variable, as in a hash
 // of hundreds of steps. Here, only the long operands of the sum are replaced in
-// this way.
+// this way, or the sum itself if it has none.
 //
 //===----------------------------------------------------------------------===//
 

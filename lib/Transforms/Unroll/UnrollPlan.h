@@ -3,8 +3,8 @@
 // Chooses an unroll factor for each loop, and adds it to the loop's metadata
 // for LLVM's unroller, which runs later. The first of these that applies
 // determines the factor:
-// - a pragma, unless the unrolled loop would be so large that compiling it
-//   takes too long,
+// - a pragma, unless the unrolled loop would exceed the user's limit for these
+//   loops, or would take too long to compile,
 // - options, and metadata of drivers,
 // - full unrolling, if that makes the indexes of private arrays constant
 //   (ArrayLoops.h), or folds so much that the code remains short (LoopNest.h),
