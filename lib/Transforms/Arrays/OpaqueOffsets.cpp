@@ -7,10 +7,10 @@
 // allows it to promote the array to registers. With dozens of selects, it only
 // makes the code grow with the cube of their number.
 //
-// Two passes prevent that. HideOffsets runs before SROA, and replaces the
-// constants in long chains with freeze instructions, since SROA only changes
-// GEPs with constant indexes. RestoreOffsets runs after SROA, and restores the
-// constants.
+// Two passes prevent that. HideOffsets runs before SROA, and replaces the first
+// index of each GEP in a long chain with a freeze instruction, since SROA only
+// changes GEPs with constant indexes. RestoreOffsets runs after SROA, and
+// restores the constants.
 //
 //===----------------------------------------------------------------------===//
 

@@ -3,14 +3,14 @@
 // SROA can't promote a private array with variable indexes. This pass replaces
 // such an array with the first of these that is possible and profitable:
 // - a table in constant memory, if each element is stored only once, with a
-//   constant value
+//   constant value, and before all loads
 // - IR vectors, which become registers, if most accesses have constant indexes
 //   (a variable index into registers takes longer than an access to private
 //   memory)
 // - a single word, if the elements are small counters (PackedCounters.h).
 //
-// If the elements are vectors of which the program sets only some components,
-// the table contains only these components.
+// If the elements are vectors of up to four components, of which the program
+// sets only some, the table contains only these, unless that saves no space.
 //
 // By default, the pass runs on kernels, but not on shaders. The option
 // -disable-arraytovectorrepl restricts it to tables. Setting the option to
