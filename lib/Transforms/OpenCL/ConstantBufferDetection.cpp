@@ -3,7 +3,8 @@
 // Finds out how many bytes of its __constant arguments a kernel accesses at
 // most, if all accesses have constant offsets. When the runtime starts a
 // kernel, it copies small arguments of known size to constant registers.
-// Kernels whose source specifies the sizes by an attribute are skipped.
+// Kernels whose source specifies the sizes by an attribute are skipped, as are
+// kernels that run enqueued blocks, for which the runtime copies nothing.
 //
 //===----------------------------------------------------------------------===//
 

@@ -2,8 +2,8 @@
 //
 // Atomic operations that the GPU has no instruction for take a lock in local
 // memory, whose contents are undefined when a kernel starts. Each kernel that
-// uses the two locks, also in functions that it calls, begins with stores of 0
-// to both of them and a barrier.
+// uses one of the two locks, also in functions that it calls, begins with
+// stores of 0 to both of them and a barrier.
 //
 //===----------------------------------------------------------------------===//
 

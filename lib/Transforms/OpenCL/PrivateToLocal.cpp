@@ -1,14 +1,15 @@
 //===- PrivateToLocal.cpp - Move private arrays to local memory -----------===//
 //
-// Local memory is much faster than private memory. In kernels that don't use
-// it, this pass moves private arrays there, with an element for each work-item
-// of the group:
+// Local memory is much faster than private memory. In kernels that use neither
+// it nor generic pointers, which may lead there, this pass moves private arrays
+// to local memory, with an element for each work-item of the group:
 //
 //   int a[4];     ->   local int a[GroupSize][4];
 //   ... a[i] ...       ... a[local_linear_id][i] ...
 //
-// GroupSize is the maximum size of the kernel's work-groups. Arrays that don't
-// fit into local memory remain private.
+// GroupSize is the maximum size of the kernel's work-groups. Arrays remain
+// private if they don't fit into local memory, or if the kernel uses their
+// address for anything but accesses, such as an argument of a call.
 //
 // Without this, kernels with small private arrays run up to 6 % longer.
 //

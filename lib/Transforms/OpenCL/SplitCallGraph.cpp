@@ -5,8 +5,9 @@
 // function uses the original, and other kernels get copies.
 //
 // All kernels keep sharing their functions if the copies would be larger than
-// the program, or if kernels enqueue others or communicate through pipes: the
-// runtime then needs these kernels together.
+// the program and have more than 10,000 instructions, or if kernels enqueue
+// others or communicate through pipes: the runtime then needs these kernels
+// together.
 //
 //===----------------------------------------------------------------------===//
 
