@@ -1,9 +1,10 @@
 //===- GenericMemory.cpp - Expand generic loads and atomic operations -----===//
 //
 // For chips whose loads and atomic instructions don't support generic
-// addresses. Each `load` and `atomicrmw` compares its address with the bounds
-// of local and private memory, and branches to an access of one address space.
-// The hardware handles stores.
+// addresses. Each load, `atomicrmw` and memcpy compares the address that it
+// reads with the bounds of local and private memory, and branches to an access
+// of one address space. The components of a vector share these branches. Stores
+// and `cmpxchg` remain generic.
 //
 //   %v = load i32, i32 addrspace(4)* %p
 //
@@ -28,7 +29,7 @@
 #include "Passes.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
-#include "llvm/IR/Instructions.h"
+#include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
 #include "llvm/InitializePasses.h"
 #include "llvm/Pass.h"
@@ -54,7 +55,7 @@ private:
   Value *isInside(const AddressRange &Range, IRBuilder<> &B);
   Instruction *cloneFor(Instruction &Access, AddressSpace Space,
                         const AddressRange *Range, BasicBlock *Block);
-  void expand(Instruction &Access);
+  void expand(ArrayRef<Instruction *> Accesses);
 
   Type *AddressType = nullptr;
   Value *Address = nullptr;
@@ -92,6 +93,23 @@ Value *KGPUGenMemExpansion::isInside(const AddressRange &Range,
   return B.CreateAnd(IsBelowEnd, B.CreateICmpUGE(Address, Range.Base));
 }
 
+static bool isLoadComponent(const Instruction &I) {
+  const unsigned Id = KGPU::getIntrinsicID(I);
+  return Id == Intrinsic::kgpu_fload_component ||
+         Id == Intrinsic::kgpu_iload_component;
+}
+
+/// Returns the address that \p I reads from if it is generic, otherwise null.
+static Use *getGenericSource(Instruction &I) {
+  const bool IsCopy = isa<MemCpyInst>(I);
+  if (!IsCopy && !isa<LoadInst, AtomicRMWInst>(I) && !isLoadComponent(I))
+    return nullptr;
+  Use &Source = I.getOperandUse(IsCopy ? 1 : 0);
+  return Source->getType()->getPointerAddressSpace() == GENERIC_ADDR_SPACE
+             ? &Source
+             : nullptr;
+}
+
 /// Clones \p Access to the end of \p Block, with a pointer to \p Space. For
 /// global memory, whose addresses are the generic ones, \p Range is null.
 Instruction *KGPUGenMemExpansion::cloneFor(Instruction &Access,
@@ -100,20 +118,33 @@ Instruction *KGPUGenMemExpansion::cloneFor(Instruction &Access,
                                            BasicBlock *Block) {
   IRBuilder<> B(Block->getTerminator());
   Value *SpaceAddress = Range ? B.CreateSub(Address, Range->Base) : Address;
+  const Use &Source = *getGenericSource(Access);
+  Type *Pointer = PointerType::getWithSamePointeeType(
+      cast<PointerType>(Source->getType()), Space);
   Instruction *Clone = Access.clone();
-  Clone->setOperand(
-      0, B.CreateIntToPtr(SpaceAddress, Access.getType()->getPointerTo(Space)));
+  Clone->setOperand(Source.getOperandNo(),
+                    B.CreateIntToPtr(SpaceAddress, Pointer));
+  if (auto *Call = dyn_cast<CallInst>(Clone)) {
+    SmallVector<Type *, 3> Types = {Access.getType(), Pointer};
+    if (auto *Copy = dyn_cast<MemCpyInst>(&Access))
+      Types = {Copy->getRawDest()->getType(), Pointer,
+               Copy->getLength()->getType()};
+    Call->setCalledFunction(KGPU::getDeclaration(
+        Access.getModule(), KGPU::getIntrinsicID(Access), Types));
+  }
   return B.Insert(Clone);
 }
 
-void KGPUGenMemExpansion::expand(Instruction &Access) {
-  IRBuilder<> B(&Access);
-  Address = B.CreatePtrToInt(Access.getOperand(0), AddressType);
+/// Expands \p Accesses, which are adjacent and have the same address.
+void KGPUGenMemExpansion::expand(ArrayRef<Instruction *> Accesses) {
+  Instruction &First = *Accesses.front();
+  IRBuilder<> B(&First);
+  Address = B.CreatePtrToInt(*getGenericSource(First), AddressType);
   Value *IsLocal = isInside(Local, B), *IsPrivate = isInside(Private, B);
 
-  BasicBlock *Block = Access.getParent();
+  BasicBlock *Block = First.getParent();
   const auto Split = [&](StringRef Name) {
-    return Access.getParent()->splitBasicBlock(Access.getIterator(), Name);
+    return First.getParent()->splitBasicBlock(First.getIterator(), Name);
   };
   BasicBlock *LocalBlock = Split("l_block"), *NotLocal = Split("not_l_block"),
              *PrivateBlock = Split("p_block"), *GlobalBlock = Split("g_block"),
@@ -127,33 +158,42 @@ void KGPUGenMemExpansion::expand(Instruction &Access) {
   Branch(NotLocal, BranchInst::Create(PrivateBlock, GlobalBlock, IsPrivate));
   Branch(PrivateBlock, BranchInst::Create(Rest));
 
-  PHINode *Result = PHINode::Create(Access.getType(), 3, "", &Access);
-  const auto AddAccess = [&](AddressSpace Space, const AddressRange *Range,
-                             BasicBlock *In) {
-    Instruction *Clone = cloneFor(Access, Space, Range, In);
-    Result->addIncoming(Clone, In);
-    return Clone;
-  };
-  AddAccess(LOCAL_ADDR_SPACE, &Local, LocalBlock);
-  Instruction *PrivateAccess =
-      AddAccess(PRIVATE_ADDR_SPACE, &Private, PrivateBlock);
-  AddAccess(GLOBAL_ADDR_SPACE, /*Range=*/nullptr, GlobalBlock);
-  Access.replaceAllUsesWith(Result);
-  Access.eraseFromParent();
-  // Atomic instructions don't support private memory, which no other work-item
-  // accesses.
-  if (auto *Update = dyn_cast<AtomicRMWInst>(PrivateAccess))
-    lowerAtomicRMWInst(Update);
+  for (Instruction *Access : Accesses) {
+    Instruction *InLocal =
+        cloneFor(*Access, LOCAL_ADDR_SPACE, &Local, LocalBlock);
+    Instruction *InPrivate =
+        cloneFor(*Access, PRIVATE_ADDR_SPACE, &Private, PrivateBlock);
+    Instruction *InGlobal =
+        cloneFor(*Access, GLOBAL_ADDR_SPACE, /*Range=*/nullptr, GlobalBlock);
+    if (!Access->getType()->isVoidTy()) {
+      PHINode *Result =
+          PHINode::Create(Access->getType(), 3, "", Rest->getFirstNonPHI());
+      Result->addIncoming(InLocal, LocalBlock);
+      Result->addIncoming(InPrivate, PrivateBlock);
+      Result->addIncoming(InGlobal, GlobalBlock);
+      Access->replaceAllUsesWith(Result);
+    }
+    Access->eraseFromParent();
+    // Atomic instructions don't support private memory, which no other
+    // work-item accesses.
+    if (auto *Update = dyn_cast<AtomicRMWInst>(InPrivate))
+      lowerAtomicRMWInst(Update);
+  }
 }
 
 bool KGPUGenMemExpansion::runOnFunction(Function &F) {
-  SmallVector<Instruction *, 16> Accesses;
-  for (Instruction &I : instructions(F))
-    if (isa<LoadInst, AtomicRMWInst>(I) &&
-        I.getOperand(0)->getType()->getPointerAddressSpace() ==
-            GENERIC_ADDR_SPACE)
-      Accesses.push_back(&I);
-  if (Accesses.empty())
+  // The components of a vector are loaded together.
+  SmallVector<SmallVector<Instruction *, 4>, 16> Groups;
+  for (Instruction &I : instructions(F)) {
+    if (!getGenericSource(I))
+      continue;
+    const Instruction *Previous = I.getPrevNonDebugInstruction();
+    if (!isLoadComponent(I) || !Previous || !isLoadComponent(*Previous) ||
+        Previous->getOperand(0) != I.getOperand(0))
+      Groups.emplace_back();
+    Groups.back().push_back(&I);
+  }
+  if (Groups.empty())
     return false;
 
   AddressType = F.getParent()->getDataLayout().getIntPtrType(
@@ -164,7 +204,7 @@ bool KGPUGenMemExpansion::runOnFunction(Function &F) {
   Private.Base =
       getCLAddrSpaceConsts(KGPU::StartValue::PrivateMemoryBase, Start);
   Private.End = getCLAddrSpaceConsts(KGPU::StartValue::PrivateMemoryEnd, Start);
-  for (Instruction *I : Accesses)
-    expand(*I);
+  for (ArrayRef<Instruction *> Group : Groups)
+    expand(Group);
   return true;
 }

@@ -34,3 +34,29 @@ define i32 @accesses(i32 addrspace(4)* %p) {
   store i32 %old, i32 addrspace(4)* %p
   ret i32 %old
 }
+
+; The components of a vector share their branches. Copies are loads, too.
+define float @vectors(<4 x float> addrspace(4)* %p, i8 addrspace(1)* %to) {
+; CHECK: define float @vectors
+; CHECK: l_block:
+; CHECK: call float @llvm.kgpu.fload.component.f32.p3v4f32(<4 x float> addrspace(3)* %{{.*}}, i32 0, i32 16, i32 0)
+; CHECK: call float @llvm.kgpu.fload.component.f32.p3v4f32(<4 x float> addrspace(3)* %{{.*}}, i32 3, i32 4, i32 0)
+; CHECK: cont_block:
+; CHECK-NEXT: phi float
+; CHECK-NEXT: phi float
+; CHECK-NEXT: fadd float
+; CHECK: call void @llvm.memcpy.p1i8.p3i8.i64(
+; CHECK: call void @llvm.memcpy.p1i8.p0i8.i64(
+; CHECK: call void @llvm.memcpy.p1i8.p1i8.i64(
+; CHECK-NOT: call void @llvm.memcpy
+; CHECK: ret
+  %x = call float @llvm.kgpu.fload.component.f32.p4v4f32(<4 x float> addrspace(4)* %p, i32 0, i32 16, i32 0)
+  %w = call float @llvm.kgpu.fload.component.f32.p4v4f32(<4 x float> addrspace(4)* %p, i32 3, i32 4, i32 0)
+  %sum = fadd float %x, %w
+  %from = bitcast <4 x float> addrspace(4)* %p to i8 addrspace(4)*
+  call void @llvm.memcpy.p1i8.p4i8.i64(i8 addrspace(1)* %to, i8 addrspace(4)* %from, i64 16, i1 false)
+  ret float %sum
+}
+
+declare float @llvm.kgpu.fload.component.f32.p4v4f32(<4 x float> addrspace(4)*, i32, i32, i32)
+declare void @llvm.memcpy.p1i8.p4i8.i64(i8 addrspace(1)*, i8 addrspace(4)*, i64, i1)
