@@ -14,13 +14,11 @@
 //
 // Writing the address register takes more issue slots than a load. So the pass
 // only folds loads if the program requests that, by an attribute of the
-// variable, or for all variables by the option enable-lm-broadcast. The kernel
-// must not have pointers to local memory as arguments, a required work-group
-// size of more than 512, or more than 16 KB of local memory.
-//
-// With optimisation, compiling a kernel fails if it has a variable whose
-// attribute requires broadcasts, and no load of the variable can be folded.
-// Kernels with pointers to local memory as arguments ignore the attribute.
+// variable, or for all variables by the option enable-lm-broadcast. Compiling a
+// program fails if it has a variable with the attribute, and no load of the
+// variable can be folded. The kernel must not have more than 512 work-items in
+// a group, or more than 16 KB of local memory. In kernels with pointers to
+// local memory as arguments, the attribute has no effect, which isn't an error.
 //
 //===----------------------------------------------------------------------===//
 

@@ -3,9 +3,15 @@
 // RUN: kclc --chip=d220v1 -cl-std=CL2.0 -DSHARED=2 --link --print=nothing %s
 // RUN: kclc --chip=d220v1 -cl-std=CL2.0 -DSHARED=n --link --print=nothing %s
 // RUN: kclc --chip=d220v1 -cl-std=CL2.0 -O0 --link --print=nothing %s
+// The attribute has no effect if an argument points to local memory.
+// RUN: kclc --chip=d220v1 -cl-std=CL2.0 -DPOINTER --link --print=nothing %s
 #pragma OPENCL EXTENSION cl_kstr_local_memory_control : enable
 
-kernel void exchange(global int *o, int n) {
+kernel void exchange(global int *o, int n
+#ifdef POINTER
+                     , local int *p
+#endif
+) {
   local int m[4]
       __attribute__((kstr_local_memory_control(BROADCAST_ENABLE_FORCE)));
   int i = get_local_id(0);
