@@ -65,12 +65,13 @@ static std::string createEntry(const Value &V, char Letter,
   Argument.type_id = getTypeId(Element);
   Argument.num_elements = Vector ? Vector->getNumElements() : 1;
 
+  const bool IsText = Letter == 's' && V.getType()->isPointerTy();
   std::string Data;
   StringRef Text;
   if (Letter != 'p' && V.getType()->isPointerTy() &&
       getConstantStringInfo(&V, Text)) {
     Data = Text.str() + '\0';
-  } else if (Letter == 's' && V.getType()->isPointerTy()) {
+  } else if (IsText) {
     Argument.type_id = Arg_Metadata::Integer;
     Argument.is_runtime_value = true;
     Argument.num_elements = CLPrintf::MaxStringLength;
@@ -79,7 +80,7 @@ static std::string createEntry(const Value &V, char Letter,
     Argument.is_runtime_value = Data.empty();
   }
   Argument.data_size = Data.size();
-  if (Letter == 's' && Argument.is_runtime_value) {
+  if (IsText && Argument.is_runtime_value) {
     Argument.data_size = Argument.num_elements;
   } else if (Argument.is_runtime_value) {
     uint32_t Size = DL.getTypeSizeInBits(&Element) / 8;
