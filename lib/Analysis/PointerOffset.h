@@ -43,8 +43,8 @@ struct PointerOffset {
   static Optional<PointerOffset> of(Value &Pointer, const DataLayout &DL);
 };
 
-/// Whether the offset of \p GEP from its base fits into 32 bits. Buffers are
-/// smaller than 2 GB, so that is true if the result is only used as an address.
+/// Whether the offset of \p GEP from its base fits into 32 bits. Buffers have
+/// at most 4 GB, so that is true if the result is only used as an address.
 /// Programs may also do arithmetic with pointers beyond that range.
 bool hasNarrowOffset(const GetElementPtrInst &GEP);
 

@@ -10,6 +10,9 @@
 //   %next = gep %p, %step                 %k = add nsw %i, %step
 //   icmp ult %next, (gep %start, %n)      icmp slt %k, %n
 //
+// Bytes may be more than 2 GB from the start: unless the limit is known to be
+// less, their index has 64 bits, and NarrowInductions decides if 32 suffice.
+//
 // 32-bit pointers are as fast as indexes. They are only replaced if the loop
 // compares them, as other passes can only compute a trip count from an index.
 // Programs that enable large buffers, which need 64-bit indexes, are skipped.
@@ -26,6 +29,7 @@
 #include "Passes.h"
 #include "Transforms/Unroll/UnrollPasses.h"
 #include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
@@ -55,8 +59,9 @@ private:
   bool findSteps();
   bool isOnlyUsedAsAddress(const Value &V) const;
   bool isReplaceable(const Instruction &Pointer) const;
-  bool isCompared() const;
+  SmallVector<Value *, 2> getEnds() const;
   Optional<Difference> getDifference(Value &End) const;
+  bool needsWideIndex(Value &End) const;
   Value *getLimit(Value &End) const;
   void compareIndexes(Instruction &Pointer, Value &Index) const;
 
@@ -66,6 +71,7 @@ private:
   const DataLayout &DL;
   /// The GEPs that increment the pointer, in order.
   SmallVector<GetElementPtrInst *, 4> Steps;
+  IntegerType *IndexType = Type::getInt32Ty(Phi.getContext());
 };
 
 class PointerInductions : public FunctionPass {
@@ -151,26 +157,50 @@ bool PointerInduction::isReplaceable(const Instruction &Pointer) const {
   });
 }
 
-/// Whether a comparison in the loop uses the pointer, as its exit condition
+/// The values that the loop compares the pointer with, as its exit condition
 /// would.
-bool PointerInduction::isCompared() const {
-  const auto IsCompared = [this](const Value *Pointer) {
-    return any_of(Pointer->users(), [this](const User *U) {
-      return isa<ICmpInst>(U) && L.contains(cast<Instruction>(U));
-    });
+SmallVector<Value *, 2> PointerInduction::getEnds() const {
+  SmallVector<Value *, 2> Ends;
+  const auto AddEnds = [&](const Value &Pointer) {
+    for (const User *U : Pointer.users())
+      if (const auto *Compare = dyn_cast<ICmpInst>(U);
+          Compare && L.contains(Compare))
+        Ends.push_back(Compare->getOperand(Compare->getOperand(0) == &Pointer));
   };
-  return IsCompared(&Phi) || any_of(Steps, IsCompared);
+  AddEnds(Phi);
+  for (const GetElementPtrInst *Step : Steps)
+    AddEnds(*Step);
+  return Ends;
+}
+
+/// Whether \p End may be 2^31 elements or more away from the start. Only
+/// buffers of bytes have so many. The difference of two 32-bit indexes is less,
+/// since they are hardly ever negative.
+bool PointerInduction::needsWideIndex(Value &End) const {
+  Type *T = Phi.getType();
+  if (DL.getPointerTypeSizeInBits(T) == 32 ||
+      DL.getTypeAllocSize(T->getPointerElementType()) != 1)
+    return false;
+  const Optional<Difference> D = getDifference(End);
+  int64_t Added = 0, Subtracted = 0;
+  for (const auto &[Index, Count] : D->Indexes) {
+    if (Count && ComputeNumSignBits(Index, DL) + 32 <=
+                     Index->getType()->getIntegerBitWidth())
+      return true;
+    (Count > 0 ? Added : Subtracted) += std::abs(Count);
+  }
+  return Added > 1 || Subtracted > 1;
 }
 
 Value *PointerInduction::getLimit(Value &End) const {
   const Optional<Difference> D = getDifference(End);
   IRBuilder<> B(L.getLoopPreheader()->getTerminator());
-  Value *Limit = B.getInt32(D->Constant);
+  Value *Limit = ConstantInt::getSigned(IndexType, D->Constant);
   for (const auto &[Index, Count] : D->Indexes)
     if (Count)
       Limit = B.CreateAdd(
-          Limit, B.CreateMul(B.CreateSExtOrTrunc(Index, B.getInt32Ty()),
-                             B.getInt32(Count)));
+          Limit, B.CreateMul(B.CreateSExtOrTrunc(Index, IndexType),
+                             ConstantInt::getSigned(IndexType, Count)));
   return Limit;
 }
 
@@ -193,21 +223,24 @@ bool PointerInduction::run() {
   const auto Origin = PointerOffset::of(*Start, DL);
   if (!Origin || !isa<Argument>(Origin->Base) || !findSteps() ||
       !isReplaceable(Phi) ||
-      !all_of(Steps,
-              [this](const auto *Step) { return isReplaceable(*Step); }) ||
-      (DL.getPointerTypeSizeInBits(T) == 32 && !isCompared()))
+      !all_of(Steps, [this](const auto *Step) { return isReplaceable(*Step); }))
+    return false;
+  const SmallVector<Value *, 2> Ends = getEnds();
+  if (DL.getPointerTypeSizeInBits(T) == 32 && Ends.empty())
     return false;
   IRBuilder<> B(&Phi);
-  PHINode *Counter = B.CreatePHI(B.getInt32Ty(), 2, Phi.getName());
+  if (any_of(Ends, [this](Value *End) { return needsWideIndex(*End); }))
+    IndexType = B.getInt64Ty();
+  PHINode *Counter = B.CreatePHI(IndexType, 2, Phi.getName());
   SmallVector<std::pair<Instruction *, Value *>, 4> Indexes = {{&Phi, Counter}};
   for (GetElementPtrInst *Step : Steps) {
     B.SetInsertPoint(Step);
-    Indexes.emplace_back(Step,
-                         B.CreateNSWAdd(Indexes.back().second,
-                                        B.CreateSExtOrTrunc(Step->getOperand(1),
-                                                            B.getInt32Ty())));
+    Indexes.emplace_back(
+        Step,
+        B.CreateNSWAdd(Indexes.back().second,
+                       B.CreateSExtOrTrunc(Step->getOperand(1), IndexType)));
   }
-  Counter->addIncoming(B.getInt32(0), L.getLoopPreheader());
+  Counter->addIncoming(ConstantInt::get(IndexType, 0), L.getLoopPreheader());
   Counter->addIncoming(Indexes.back().second, L.getLoopLatch());
   for (const auto &[Pointer, Index] : Indexes)
     compareIndexes(*Pointer, *Index);
@@ -224,8 +257,7 @@ bool PointerInduction::run() {
 }
 
 bool PointerInductions::runOnFunction(Function &F) {
-  // Indexes have 32 bits: accessed buffers are smaller than 2 GB unless the
-  // module is marked.
+  // Accessed buffers have at most 4 GB unless the module is marked.
   if (skipFunction(F) || !KGPU::isOpenclKernelFunction(F) ||
       F.getParent()->getNamedMetadata(KGPU::Mark::LargeBuffers))
     return false;
