@@ -24,7 +24,7 @@ class Value;
 namespace KGPU {
 
 /// Whether \p Index, of an element in a buffer, is never negative. Assumes that
-/// buffers are smaller than 2 GB, so that they have fewer than 2^31 elements.
+/// buffers have fewer than 2^31 elements.
 bool isNonNegativeIndex(const Value &Index, const DataLayout &DL);
 
 /// Whether \p Index is at least \p Min in \p Block. Also uses the conditions of
