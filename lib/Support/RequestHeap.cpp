@@ -308,7 +308,7 @@ bool Heap::tryEnter() {
 }
 
 void Heap::leave(bool Trim) {
-  if (Trim || isLarge())
+  if (Trim || isLarge() || getKept() > 2 * MaxKept)
     trim();
   Previous = nullptr;
   IsLast = false;

@@ -1,6 +1,6 @@
 // Loops over 3 GB of bytes, or half of that if pointers have 32 bits.
 kernel void far_ends(global const char *from, global int *to, int step) {
-  step *= sizeof(from) / 4;
+  step *= (size_t)from >> 16 >> 16 ? 2 : 1;
   const size_t all = 2 * (size_t)step;
   int up = 0, down = 0, sum = 0;
   for (global const char *p = from; p < from + all; p += step)
