@@ -1,13 +1,14 @@
 //===- ReadTypes.cpp - Fold conversions into texel reads ------------------===//
 //
 // Texel reads return 16-bit and 32-bit components at the same cost. If all
-// users convert the result to the other width, this pass makes the read return
-// that width instead, and removes the conversions:
+// users truncate floats from a read to halves, this pass makes the read return
+// halves instead, and removes the conversions:
 //
 //   fptrunc (sample <4 x float>)  ->  sample <4 x half>
 //
 // Filtering in half precision rounds differently, so that samples need
-// `reassoc` for this.
+// `reassoc` for this. The pass also narrows integers, except those that shaders
+// read with the texture unit, and widens halves, but only those of fetches.
 //
 // Some reads accept 16-bit coordinates. If theirs are extended from 16 bits,
 // they are passed without the extension.
