@@ -10,8 +10,9 @@
 //   %next = gep %p, %step                 %k = add nsw %i, %step
 //   icmp ult %next, (gep %start, %n)      icmp slt %k, %n
 //
-// Bytes may be more than 2 GB from the start: unless the limit is known to be
-// less, their index has 64 bits, and NarrowInductions decides if 32 suffice.
+// Bytes may be more than 2 GB from the start: if the loop compares their
+// pointer with a limit that isn't known to be less, the index has 64 bits, and
+// NarrowInductions decides if 32 suffice.
 //
 // 32-bit pointers are as fast as indexes. They are only replaced if the loop
 // compares them, as other passes can only compute a trip count from an index.
