@@ -2,8 +2,9 @@
 //
 // Sets up the code generator's state for a function that is being selected.
 // Before its first block:
-// - Adds the functions of shaders to the call graph. If a work-group has
-//   barriers, limits the registers of functions besides `main`.
+// - Adds the functions of shaders to the call graph. If a shader has barriers
+//   and several functions, limits the registers of those that the driver can
+//   start.
 // - Selects the layout of private memory: interleaved for the lanes of a wave
 //   if the options allow it, and the chip, the kind of program and all accesses
 //   of the function support it; otherwise contiguous for each lane.

@@ -1,11 +1,11 @@
 //===- Vectors.cpp - Select operations on vectors and aggregates ----------===//
 //
 // Each component of a vector has its own register, or two registers if it has
-// 64 bits. So extracting an element with a constant index is a copy of one
-// register, or needs no instruction, if the users of the element can read the
-// vector's register. A variable index needs relative addressing, by the address
-// register HW_A0. Insertions, shuffles and accesses to members of a structure
-// copy registers, too.
+// 64 bits. So extracting an element with a constant index is a copy, or needs
+// no instruction, if the users of the element can read the vector's register. A
+// variable index needs relative addressing, by the address register HW_A0.
+// Insertions, shuffles and accesses to members of a structure copy registers,
+// too.
 //
 //===----------------------------------------------------------------------===//
 

@@ -3,11 +3,11 @@
 // Selects the arithmetic intrinsics that are a single instruction, or nearly
 // so: special functions such as the reciprocal and the sine, absolute value,
 // minimum and maximum, saturating and halving additions, 16-bit
-// multiplications, comparisons and selects. A clamp to [0, 1] is folded into
-// the instruction that defines its operand, if that can saturate and has no
-// other user.
+// multiplications, comparisons and selects. A clamp to [0, 1] can be folded
+// into the instruction that defines its operand, if that can saturate and has
+// no other user.
 //
-// Multiply-adds are in Products.cpp, bit counts and bit fields in Bits.cpp, and
+// Multiply-adds are in Products.cpp, most operations on bits in Bits.cpp, and
 // conversions in Conversions.cpp.
 //
 //===----------------------------------------------------------------------===//

@@ -3,8 +3,7 @@
 // Selects intrinsics that access memory:
 // - memcpy, memmove and memset of constant length, as a sequence of loads and
 //   stores,
-// - copies of a few elements between global and local memory, by a single
-//   instruction,
+// - copies of a few elements between global and local memory,
 // - loads of a single component of a vector (Scalarize.cpp splits vector loads
 //   into these),
 // - loads and stores of the part of local memory that is private to a wave,

@@ -9,7 +9,8 @@
 // instruction. If the scope includes other devices, that cleans or invalidates
 // the data cache. On newer chips (KF_ATOMIC_ORDERING_FENCES), an acquire beyond
 // the work-group also invalidates the cache of constants. The instruction
-// `fence` of IR becomes a plain fence on older chips, and for a release.
+// `fence` of IR becomes a plain fence on older chips, for a release, and if it
+// only orders local memory.
 //
 // Also selects the instructions that only wait: `sleep`, and `nop` with a long
 // or a short sync.

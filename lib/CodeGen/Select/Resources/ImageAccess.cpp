@@ -2,7 +2,7 @@
 //
 // Selects accesses to images and buffers that shaders and kernels can write:
 // - loads and stores. The opcode depends on the data type in memory. If a store
-//   to an image has data of another type, a conversion is inserted before it.
+//   to an image has data of another type, it may need a conversion before it.
 //   In shaders, a small constant addend of a buffer's index becomes an
 //   immediate, if the chip supports that.
 // - queries of the size, the format, the address and the memory layout of such
