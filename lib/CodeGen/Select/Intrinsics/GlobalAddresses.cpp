@@ -2,9 +2,9 @@
 //
 // Selects the intrinsics that IndexedAccesses.cpp creates: loads and stores of
 // global memory at the address of a buffer plus an index. The memory
-// instruction adds the index itself, which saves an addition. On newer
-// chips (KF_VEC_CONST_BASE), it can read the address of the buffer from
-// constant registers.
+// instruction adds the index itself, which saves an addition. On newer chips
+// (KF_VEC_CONST_BASE), it can read the address of the buffer from constant
+// registers.
 //
 //===----------------------------------------------------------------------===//
 
