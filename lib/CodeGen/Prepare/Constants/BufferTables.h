@@ -1,8 +1,8 @@
 //===- BufferTables.h - Move constant tables to a constant buffer ---------===//
 //
 // The program object of newer shaders can contain a constant buffer, which the
-// driver binds. A table for which there are no constant registers is read from
-// this buffer: otherwise every lane would have to write it to its stack.
+// driver binds. A table for which there are no constant registers can be read
+// from this buffer: otherwise every lane has to write it to its stack.
 //
 //===----------------------------------------------------------------------===//
 

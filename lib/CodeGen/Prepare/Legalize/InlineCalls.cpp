@@ -3,7 +3,8 @@
 // Calls pass arguments and results in the registers of a calling convention. A
 // function has to be inlined instead if that is impossible:
 //
-// - A large work-group leaves fewer registers than the convention needs.
+// - The program can use fewer registers than the convention needs, for example
+//   because of a large work-group.
 // - The result is too large, or an integer has a width that the convention
 //   doesn't support.
 // - It uses inputs or outputs of a shader, for which only the entry function

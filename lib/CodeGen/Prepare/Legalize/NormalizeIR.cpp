@@ -3,8 +3,8 @@
 // Replaces what LLVM's passes create and later passes don't handle:
 //
 // - LLVM's intrinsics: some have a counterpart of the GPU, such as smax and
-//   ctlz, others become arithmetic, such as funnel shifts, operations with
-//   overflow or saturation, and vector reductions,
+//   ctlz, others become arithmetic, such as funnel shifts, multiplications with
+//   overflow, and vector reductions,
 // - accesses with too little alignment, and atomic operations on private
 //   memory,
 // - structures and arrays as values, and `byval` arguments,

@@ -2,11 +2,11 @@
 //
 // The preamble of a shader runs once, before the first wave starts. It can load
 // values into constant registers, which arithmetic can read without a separate
-// instruction. Two kinds of reads are promoted to such registers: loads from
-// read-only memory at a constant offset from a uniform address, if that memory
-// is known to be bound (BoundResources.h), and reads of the constants that all
-// shaders of a pipeline share. Here, the load at %p + 16 becomes a copy to the
-// registers of @data:
+// instruction. Two kinds of reads can become reads of such registers: loads
+// from read-only memory at a constant offset from a uniform address, if that
+// memory is known to be bound (BoundResources.h), and reads of the constants
+// that all shaders of a pipeline share. Here, the load at %p + 16 becomes a
+// copy to the registers of @data:
 //
 //   %v = @llvm.kgpu.load.readonly.memory(%p, 16)    =>
 //       @llvm.kgpu.ldgk(@data, %p, 16)

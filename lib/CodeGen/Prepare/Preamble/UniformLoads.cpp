@@ -3,9 +3,9 @@
 // If all lanes load from the same address, the scalar unit can load the value
 // once for the whole wave, to uniform registers. This marks such loads of
 // shaders for instruction selection. Outside of loops, an option limits their
-// number; in loops, all users have to be in the same loop, and only a few
-// results may be live for long. By default, that option is 0 and the pass
-// doesn't run.
+// number. In loops, all users have to be in the same loop, and only a few loads
+// may be in inner loops or have results that are live for long. By default,
+// that option is 0 and the pass doesn't run.
 //
 //===----------------------------------------------------------------------===//
 

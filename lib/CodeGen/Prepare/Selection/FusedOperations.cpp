@@ -1,6 +1,6 @@
-//===- FusedOperations.cpp - Fuse pairs of integer operations -------------===//
+//===- FusedOperations.cpp - Fuse integer operations ----------------------===//
 //
-// Replaces two 16-bit or 32-bit operations with one instruction of the GPU:
+// Replaces several 16-bit or 32-bit operations with one instruction of the GPU:
 //
 //   r + (p + q), r + (p - q)            llvm.kgpu.sad
 //   r + |p +- q|, r - |p +- q|          llvm.kgpu.sad

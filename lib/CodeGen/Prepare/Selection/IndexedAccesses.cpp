@@ -7,18 +7,18 @@
 //   %p = getelementptr i32, %buf, %i      %o = shl %i, 2
 //   %v = load i32, %p                 =>  %v = llvm.kgpu.ildga(%buf, %o, ...)
 //
-// On newer chips (KF_VEC_CONST_BASE), the base is in constant registers, and
-// offsets are in bytes. On older chips, the base is in general registers, which
-// only pays for 64-bit addresses, and offsets are in elements; the register may
-// also count vectors of two or four elements.
+// On newer chips (KF_VEC_CONST_BASE), the base can be in constant registers,
+// and offsets are in bytes. On older chips, the base is in general registers,
+// which only pays for 64-bit addresses, and offsets are in elements; the
+// register may also count vectors of two or four elements.
 //
 // The offset in the register is unsigned. If the indexes may be negative on
 // their own, the register also includes the constant that makes up for that.
 // With 64-bit pointers, an argument may also point into the middle of a buffer:
 // if an offset from a kernel's argument may be negative, the access uses a
-// biased base (BiasedBases.h). For other 64-bit pointers, such as pointers
-// loaded from memory, only accesses with offsets that are never negative are
-// changed.
+// biased base (BiasedBases.h). If the buffer of a 64-bit pointer is unknown, as
+// for pointers loaded from memory, only accesses with offsets that are never
+// negative are changed.
 //
 // Without this, real programs run 3 % longer, or 12 % with 64-bit pointers, and
 // some kernels run 50 % longer.

@@ -1,7 +1,7 @@
 //===- IntrinsicRewrites.cpp - Simplify and lower intrinsics --------------===//
 //
 // Simplifies calls of the GPU's intrinsics, for example a multiply-add with a
-// factor of 1, and merges some: the reciprocal of a square root becomes
+// factor of 1, and merges some: the reciprocal of a square root can become
 // llvm.kgpu.rsq. Lowers intrinsics that the chip has no instruction for, such
 // as the extraction of bit fields.
 //

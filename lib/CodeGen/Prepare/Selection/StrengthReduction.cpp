@@ -6,7 +6,7 @@
 // - products of 16-bit values use 16-bit multiplications
 // - floating-point divisions become products with a reciprocal
 // - selects become minimum, maximum or absolute value
-// - an `or` of disjoint bits becomes an addition
+// - an `or` of disjoint bits can become an addition
 // - shifts that compute a mask of bits become one instruction
 // - conversions to integers also round and saturate (RoundingConversions.h)
 //
