@@ -1,8 +1,8 @@
 //===- LoadedBytes.cpp - Remove redundant extensions of bytes -------------===//
 //
 // Loads of bytes sign- or zero-extend them to 16 bits, so that the same
-// extension afterwards is redundant. A sign-extending load whose result is only
-// used as an unsigned byte becomes a zero-extending one:
+// extension afterwards is redundant. If all users of a sign-extending load read
+// only the low byte, it can become a zero-extending one, to save an extension:
 //
 //     %1:halfrc = BLOADS8g %0, 0          %1:halfrc = BLOADZ8g %0, 0
 //     %2:halfrc = HANDri %1, 255     =>   %2:halfrc = COPY %1

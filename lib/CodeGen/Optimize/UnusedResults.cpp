@@ -2,10 +2,10 @@
 //
 // Most programs don't use the old value that an atomic operation returns, and
 // many use only the first components of a texel. Such results still occupy
-// registers until the access is complete. So this pass removes them: the result
-// of an atomic operation that the GPU's cache performs becomes the null
-// register, from the Mk5 on, and reads of images and textures return only the
-// components up to the last used one.
+// registers until the access is complete. So this pass removes them where the
+// instruction allows that. From the Mk5 on, the result of an atomic operation
+// that the GPU's cache performs can be the null register. Reads of images and
+// textures can omit the components after the last used one.
 //
 //===----------------------------------------------------------------------===//
 

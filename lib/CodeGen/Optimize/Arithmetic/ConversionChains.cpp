@@ -9,7 +9,8 @@
 //     %3:fullrc = CVTr %2 (u16 to u32)   =>   %3:fullrc = ANDri %0, 255
 //
 // If the known bits of the source show that it is already extended, the chain
-// becomes a copy. Masks are omitted if all users read only the low byte.
+// can become a copy, or a conversion that only changes the width. Masks in half
+// registers can be omitted if all users read only the low byte.
 //
 //===----------------------------------------------------------------------===//
 

@@ -15,7 +15,7 @@
 //
 // Multiply-adds have factors of 16 or 24 bits. A product of 32-bit factors
 // consists of several instructions; if z is added to it, the first of these
-// instructions becomes a multiply-add that also adds z.
+// instructions can become a multiply-add that also adds z.
 //
 // IR passes have already fused many operations, but can't see which operands
 // will be constant registers or immediates. The fused instructions accept these

@@ -1,8 +1,9 @@
 //===- AliasOperands.cpp - Fold literals into texture and memory operands -===//
 //
-// Texture and memory instructions can only read registers, so that a literal
-// operand needs a move and a register. Instead, an ALIAS before the instruction
-// can make a register number represent the literal, only for that instruction:
+// Most operands of texture and memory instructions have to be registers, so
+// that a literal needs a move and a register. Instead, an ALIAS before the
+// instruction can make a register number represent the literal, only for that
+// instruction:
 //
 //     mov r1.y, 2.0              alias r1.y, 2.0
 //     sam r0.x, r1.x        =>   sam r0.x, r1.x      reads r1.x and 2.0

@@ -1,15 +1,15 @@
 //===- IndexedOperands.cpp - Fold array elements into arithmetic ----------===//
 //
-// An array in constant registers is indexed by the address register a0.
-// Selection moves each element to a general register, but most arithmetic can
-// use relative addressing itself, as long as neither a0 nor the array has
-// changed:
+// An array in registers, mostly constant ones, is indexed by the address
+// register a0. Selection moves each element to a general register, but most
+// arithmetic can use relative addressing itself, as long as neither a0 nor the
+// array has changed:
 //
 //     mov r1.x, c<a0 + 4>
 //     add.s r2.x, r1.x, r0.x   =>   add.s r2.x, c<a0 + 4>, r0.x
 //
-// Elements of vectors in general registers remain moves, since the other
-// registers of the vector may be dead after the move.
+// Elements of a vector in general registers remain moves if its other registers
+// may be dead after the move.
 //
 //===----------------------------------------------------------------------===//
 

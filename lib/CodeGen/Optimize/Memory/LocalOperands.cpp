@@ -13,12 +13,12 @@
 // element in the same way.
 //
 // Writing the address register takes more issue slots than a load. So the pass
-// only folds loads if the program requests that, by an attribute of the
-// variable, or for all variables by the option enable-lm-broadcast. Compiling a
-// program fails if it has a variable with the attribute, and no load of the
-// variable can be folded. The kernel must not have more than 512 work-items in
-// a group, or more than 16 KB of local memory. In kernels with pointers to
-// local memory as arguments, the attribute has no effect, which isn't an error.
+// only folds loads if an attribute of the variable or the option
+// enable-lm-broadcast requests that. With optimisation, compiling fails if a
+// kernel loads a variable with the attribute, and none of these loads can be
+// folded. The kernel must not have more than 512 work-items in a group, or more
+// than 16 KB of local memory. In kernels with pointers to local memory as
+// arguments, the attribute has no effect, which isn't an error.
 //
 //===----------------------------------------------------------------------===//
 

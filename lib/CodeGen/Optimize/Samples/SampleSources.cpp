@@ -5,9 +5,9 @@
 // registers need fewer copies, and newer chips have other forms of source 1 for
 // that:
 //
-// - Offsets and LODs that are small constants become immediates.
-// - An LOD of 0 is omitted.
-// - The last one or two coordinates move to source 1, if that has space.
+// - Offsets and LODs that are small constants can be immediates.
+// - An LOD of 0 can be omitted.
+// - The last one or two coordinates can be in source 1, if that has space.
 //
 // Registers that no longer belong to a tuple lose their allocation hints.
 //
