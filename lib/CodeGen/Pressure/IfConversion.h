@@ -3,8 +3,9 @@
 // Rewrites branches for CrossFlowHoisting.cpp, which decides where that is
 // profitable. Needs SSA form.
 //
-// Full if-conversion moves the instructions of both sides before the branch,
-// and replaces the PHIs of the join with selects, so that no branch remains.
+// Full if-conversion moves the instructions of both sides before the branch.
+// Selects then choose between the values that PHIs of the join had from both
+// sides, so that no conditional branch remains.
 // BSELECTrrr returns its first operand if the second one, the condition, is
 // true, and else the third one:
 //

@@ -6,7 +6,7 @@
 // (control-equivalent). There, all fetches are pending at the same time, so
 // that the program waits only once.
 //
-// Fetches also move above a branch that otherwise ends the program, such as a
+// Fetches also move above a branch that otherwise only returns, such as a
 // bounds check. A single fetch only moves there, to a block with other fetches,
 // or to one that enough instructions follow to hide its latency. Nothing is
 // hoisted if the results would lower occupancy.
