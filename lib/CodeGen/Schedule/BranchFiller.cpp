@@ -1,10 +1,10 @@
 //===- BranchFiller.cpp - Hoist arithmetic into idle slots before branches ===//
 //
 // Hoists arithmetic from the successors and the join of a branch to before the
-// branch, so that it is executed speculatively. A branch waits for its
-// condition longer than arithmetic waits for an operand, which leaves issue
-// slots idle: the pass stops when these are filled. Most kernels begin with
-// such a branch, "if (i < n)".
+// branch, even if only one side needs it. A branch waits for its condition
+// longer than arithmetic waits for an operand, which leaves issue slots idle:
+// the pass stops when these are filled, or after a few instructions. Most
+// kernels begin with such a branch, "if (i < n)".
 //
 //  bb.0:                              bb.0:
 //    %c = UCMP32rr %i, %n               %c = UCMP32rr %i, %n
@@ -15,7 +15,7 @@
 //
 // This pass also hoists
 // - branch conditions to the immediate dominator (ConditionHoisting.cpp),
-// - constants of innermost loops to the preheader,
+// - constants and some invariant copies of innermost loops to the preheader,
 // - arithmetic from the latch of a loop, such as the exit condition, above
 //   earlier branches of the iteration,
 // - arithmetic from the header of a loop to the previous iteration

@@ -1,9 +1,10 @@
 //===- InstructionOrder.h - Whether instructions can be moved or swapped --===//
 //
-// Queries for passes after register allocation that move, replace or insert
-// instructions. An instruction may access more registers than its operands:
-// half registers share the storage of a full register, relative addressing can
-// access any register, and frame indexes use registers for the address.
+// Queries for passes that move, replace or insert instructions, mostly after
+// register allocation. An instruction may access more registers than its
+// operands: half registers share the storage of a full register, relative
+// addressing can access any register, and frame indexes use registers for the
+// address.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,10 +1,10 @@
 //===- LatencyCalculator.h - Latencies of data hazards ----------*- C++ -*-===//
 //
 // The pipeline has no interlocks for registers. After a write, a later access
-// has to wait until the value is there; after a read by a slow unit, a later
-// write has to wait until the operand has been read. Depending on the units,
-// that takes a number of cycles or a sync flag. This file returns the necessary
-// wait for each pair of accesses.
+// may have to wait until the value is there; after a read by most units, a
+// later write may have to wait until the operand has been read. Depending on
+// the units, that takes a number of cycles, a sync flag or both. This file
+// returns the necessary wait for each pair of accesses.
 //
 //===----------------------------------------------------------------------===//
 

@@ -5,7 +5,7 @@
 // address spaces are independent. Calls, fences, volatile accesses, and atomic
 // operations outside of local memory are barriers for all others. An atomic
 // operation in local memory may take a lock, which can protect any memory: only
-// loads of global memory can be reordered with it.
+// loads of global or unchanging memory can be reordered with it.
 //
 //===----------------------------------------------------------------------===//
 

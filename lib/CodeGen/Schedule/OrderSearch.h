@@ -1,7 +1,8 @@
 //===- OrderSearch.h - List scheduling for the fewest idle cycles ---------===//
 //
-// Schedules a region top-down, several times with different penalties for waits
-// at a sync flag, and returns the best order by the cost model of WaveClock.
+// Schedules a region top-down, if necessary several times with different
+// penalties for waits at a sync flag, and returns the best order by the cost
+// model of WaveClock.
 //
 // While a wave waits at a sync flag, other waves can issue instructions. But
 // the idle cycles between dependent arithmetic are NOPs, which occupy the issue

@@ -1,7 +1,7 @@
 //===- PendingValues.h - Latency across basic block boundaries --*- C++ -*-===//
 //
 // Sets the ready cycle of instructions that use results of arithmetic or
-// texture instructions at the end of the predecessor blocks, or of the previous
+// texture instructions at the end of predecessor blocks, or shortly before the
 // region in the same block. These may still be pending when a region begins.
 // The scheduler then issues independent instructions first.
 //

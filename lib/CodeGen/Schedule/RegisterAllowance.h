@@ -1,9 +1,9 @@
 //===- RegisterAllowance.h - Register pressure limits for schedulers ------===//
 //
 // Measures the register pressure of a function, and how far a scheduler may
-// increase it without lowering occupancy. Hiding latency by scheduling makes
-// live ranges longer, but other waves hide the latency of memory better than
-// any schedule.
+// increase it without lowering occupancy too far. Hiding latency by scheduling
+// makes live ranges longer, but other waves hide the latency of memory better
+// than any schedule.
 //
 //===----------------------------------------------------------------------===//
 
