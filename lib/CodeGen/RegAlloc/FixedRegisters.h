@@ -1,11 +1,11 @@
 //===- FixedRegisters.h - Live ranges in fixed physical registers ---------===//
 //
 // Some values have to be in a certain physical register at the start or end of
-// a function. Arguments and results are copied from and to the registers of the
-// calling convention. Inputs and outputs of shaders are virtual registers that
-// the allocators have to assign to a certain physical register (RegConst in
-// RegisterHints.h), and marker instructions define the inputs and use the
-// outputs.
+// a function, or at a call. Arguments and results are copied from and to the
+// registers of the calling convention. Inputs and outputs of shaders are
+// virtual registers that the allocators have to assign to a certain physical
+// register (RegConst in RegisterHints.h), and marker instructions define the
+// inputs and use the outputs.
 //
 // The scheduler moves these copies and markers like other instructions. The
 // functions here move the markers back: the hardware writes all inputs before

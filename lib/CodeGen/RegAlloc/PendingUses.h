@@ -2,11 +2,11 @@
 //
 // Memory accesses, samples and special functions execute asynchronously. While
 // such an instruction is pending, it may still read its operands and write its
-// results. An instruction that redefines one of these registers has to wait for
-// all pending instructions (a short sync), unless the program has waited for a
-// result since. So allocators prefer other registers, as long as the function
-// doesn't need more registers for that. Likewise, image loads avoid registers
-// that were written a few instructions earlier.
+// results. An instruction that redefines one of these registers mostly has to
+// wait at a sync flag, unless the program has waited for a result since. So
+// allocators prefer other registers, as long as the function doesn't need more
+// registers for that. Likewise, image loads avoid registers that were written a
+// few instructions earlier.
 //
 //===----------------------------------------------------------------------===//
 

@@ -8,7 +8,7 @@
 //   uvgs.e           end
 //
 // If a function uses a few registers too many for another wave, this moves the
-// live ranges in its highest registers to the vector pool, if all of them are
+// live ranges in its highest registers to the vector pool, if these are few and
 // short.
 //
 //===----------------------------------------------------------------------===//

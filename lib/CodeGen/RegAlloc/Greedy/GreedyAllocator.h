@@ -10,8 +10,8 @@
 //   registers, the tuple is copied, if possible, to a short-lived one for each
 //   instruction that needs it.
 // - A register budget limits the registers in use.
-// - If it finds no solution, a second allocator, GlobalAllocator, finishes the
-//   function (GreedyFallback.cpp).
+// - If it finds no good solution, a second allocator, GlobalAllocator, finishes
+//   the function (GreedyFallback.cpp).
 //
 // The spiller, the rewriter and LiveIntervalUnion are those of LLVM.
 //

@@ -3,7 +3,7 @@
 // Stops the greedy allocator in the middle of a function, and makes the global
 // allocator finish it. That continues with the code as it is then, including
 // spill code, but assigns all registers anew. It finds a better solution, or
-// the only one, in these cases:
+// the only one, mainly in these cases:
 // - A register or register tuple that can't be spilled finds no free registers,
 //   mostly because of the pieces of spilled registers, which can't be spilled
 //   again. The global allocator reassigns these pieces.

@@ -7,8 +7,8 @@
 //
 // If there aren't enough consecutive free registers, the tuple is split: each
 // instruction that needs it gets a copy with a short live range. A tuple that
-// can't be split evicts other intervals, or is spilled. If instructions write
-// its members by a variable index, the global allocator takes over
+// can't be split evicts other intervals, or is spilled. In some cases, such as
+// writes to its members by a variable index, the global allocator takes over
 // (GreedyFallback.cpp).
 //
 // With -vectorize-mayvec, there are also optional tuples, whose members only

@@ -8,9 +8,9 @@
 // interference.
 //
 // This pass replaces the source and the destination of such a copy with one
-// register, unless they hold different values at the same time. A copied vector
-// is merged into one of the same or a greater length as a whole, if it fits
-// there.
+// register, if they never hold different values at the same time. A copied
+// vector is merged into one of the same or a greater length as a whole, if it
+// fits there.
 //
 //     %5 = FADDrr %1, %2                %8 = FADDrr %1, %2
 //     %6 = FADDrr %3, %4                %9 = FADDrr %3, %4

@@ -1,6 +1,6 @@
 //===- PredicateMoves.h - Lower copies and spills of predicates -*- C++ -*-===//
 //
-// Only branches can read a predicate register. So a copy or spill becomes a
+// No move or store can read a predicate register. So a copy or spill becomes a
 // branch that sets a bit in another register, and a reload tests the bit:
 //
 //   spill p0.x        =>       and hr5.x, hr5.x, ~1
