@@ -10,9 +10,9 @@
 //   JUMP %bb.5
 // bb.3:                          bb.3:
 //
-// If a block ends with a branch and a jump, and the jump starts the next
-// iteration of a loop that the branch leaves, their targets are swapped: the
-// more frequent path then executes only one of them.
+// If a block ends with a branch and a jump, and only the jump starts another
+// iteration of the innermost loop, their targets are swapped: the more frequent
+// path then executes only one of them.
 //
 // Without this, real programs run 0.2 % longer, and single kernels 4 %.
 //

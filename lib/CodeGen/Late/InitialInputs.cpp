@@ -3,8 +3,8 @@
 // Some pixel shaders only return interpolated inputs, or a colour that is the
 // same for all pixels. The hardware can initialise the output registers with
 // either when it starts a wave. So this pass deletes all instructions but the
-// end of the shader, and adds pseudo instructions for the encoder: an IBARY for
-// each of up to four pairs of inputs, or an ICONST for the constant registers
+// end of the shader, and adds pseudo instructions for the encoder: up to four
+// IBARYs, each for one or two inputs, or an ICONST for the constant registers
 // with the colour.
 //
 // If the only output consists of two pairs of inputs, the hardware can even

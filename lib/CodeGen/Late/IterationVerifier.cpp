@@ -3,9 +3,9 @@
 // After divergence, the lanes at the lowest address run first. So if the lanes
 // of a loop communicate, lanes that start another iteration have to wait at the
 // end of the current one, in the latch, which is the last block of the loop
-// (see LoopGates.h). This pass verifies that no earlier block branches to the
-// header, and reports an error otherwise: locks would hang, and ballots would
-// count the wrong lanes.
+// (see LoopGates.h). This pass verifies that only latches branch to the header,
+// and reports an error otherwise: locks would hang, and ballots would count the
+// wrong lanes.
 //
 //   correct:                               wrong:
 //   start:  ...                            start:  ...

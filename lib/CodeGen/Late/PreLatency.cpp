@@ -1,13 +1,14 @@
 //===- PreLatency.cpp - Mark where lanes reconverge (join points) ---------===//
 //
 // Marks the instructions at which diverged lanes reconverge: the targets of
-// forward branches, and the instructions after backward branches and yields.
+// forward branches, the instructions after backward branches and yields, and
+// the end of kernels that yield.
 //
 // A write to the address register locks it. Also marks the last use of each
 // value of that register, which unlocks it.
 //
-// Also legalises branches: a block can't begin with a branch to itself, and a
-// jump after a conditional branch moves to a new block.
+// Also legalises branches: most can't be the first instruction of the block to
+// which they lead, and a jump after a conditional branch moves to a new block.
 //
 //===----------------------------------------------------------------------===//
 

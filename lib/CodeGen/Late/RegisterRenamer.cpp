@@ -1,8 +1,8 @@
 //===- RegisterRenamer.cpp - Rename registers to avoid bank conflicts -----===//
 //
 // An instruction with three register sources takes longer if all of them are in
-// the same bank of the register file. If one of these sources is an ALU result
-// of the same block without other uses, it is renamed to a register of another
+// the same bank of the register file. If one of these sources is computed in
+// the same block and has no other uses, it is renamed to a register of another
 // bank that is free for its whole live range, if there is one. The register
 // footprint of the function doesn't grow.
 //

@@ -1,9 +1,9 @@
 //===- SafeModeNopInserter.cpp - Wait before every instruction ------------===//
 //
 // Inserts a NOP with the longest latency and both sync flags before every
-// instruction. That is correct for any code, but slow. If a program fails, this
-// pass can replace LatencyHandler, to find out whether that has inserted too
-// few waits.
+// instruction that may have to wait. That is correct for any code, but slow. If
+// a program fails, this pass can replace LatencyHandler, to find out whether
+// that has inserted too few waits.
 //
 //===----------------------------------------------------------------------===//
 
