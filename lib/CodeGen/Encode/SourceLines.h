@@ -2,8 +2,8 @@
 //
 // Collects the source location of each instruction while functions are encoded,
 // and writes them to a section of the program object, from which the
-// disassembler prints the source lines. The section has an entry for each
-// instruction whose location differs from that of the instruction before it.
+// disassembler prints the source lines. The section only has entries for
+// instructions at which the location changes, or at which a function starts.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,12 +1,12 @@
 //===- KernelResources.h - Compute the occupancy of kernels -----*- C++ -*-===//
 //
-// Computes how many registers a kernel needs, which is the maximum of the
-// kernel and its callees. By that and the instruction mix, selects the wave
-// size, unless the chip, an attribute of the kernel or the layout of private
-// memory determines it: double waves have twice as many lanes as single waves,
-// and need twice as many registers. The result is the occupancy: how many waves
-// can be resident on the hardware at the same time. Reports an error if a
-// kernel with barriers needs more waves for its work-group than can be
+// Computes how many registers a kernel needs, with all functions that it
+// reaches. By that and the instruction mix, selects the wave size, unless the
+// chip, the work-group size, an attribute of the kernel or the layout of
+// private memory determines it: double waves have twice as many lanes as single
+// waves, and need twice as many registers. The result is the occupancy: how
+// many waves can be resident on the hardware at the same time. Reports an error
+// if a kernel with barriers needs more waves for its work-group than can be
 // resident.
 //
 //===----------------------------------------------------------------------===//

@@ -1,8 +1,9 @@
 //===- ShaderSymbols.h - Write records of shader inputs and outputs -------===//
 //
-// Writes a record for each uniform, input, output, constant buffer and texture
-// of a shader, with its name, type, slot and registers. By these records, the
-// driver connects the stages of a pipeline and initialises uniforms.
+// Writes records of the uniforms, inputs, outputs, constant buffers and
+// textures of a shader, with properties such as the name, type, slot and
+// registers. By these records, the driver connects the stages of a pipeline and
+// initialises uniforms.
 //
 //===----------------------------------------------------------------------===//
 
