@@ -1,11 +1,12 @@
 //===- GenericParameters.cpp - Infer address spaces of parameters (IPO) ---===//
 //
 // In OpenCL C 2.0, parameters that are pointers without an address space are
-// generic. Where all calls pass pointers to the same address space, this pass
-// changes the type of the parameter: with 64-bit pointers, private and local
-// addresses need one register instead of two, and no access has to find out at
-// run time where its address leads. InferAddressSpaces, which doesn't look
-// across calls, then rewrites the uses in the function.
+// generic. Where all calls of an internal function pass pointers to the same
+// address space, this pass changes the type of the parameter: with 64-bit
+// pointers, private and local addresses need one register instead of two, and
+// no access has to find out at run time where its address leads.
+// InferAddressSpaces, which doesn't look across calls, then rewrites the uses
+// in the function.
 //
 //   define internal i32 @get(i32 addrspace(4)* %p)
 //   %p = addrspacecast i32* %array to i32 addrspace(4)*

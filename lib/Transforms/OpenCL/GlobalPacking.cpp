@@ -6,7 +6,7 @@
 // its address.
 //
 // With 64-bit pointers, it also inserts padding before an array if the program
-// initialises a pointer with an address before the array, such as &array[-1]
+// initialises a pointer with an address shortly before it, such as &array[-1]
 // for indexes that begin with 1. The runtime relocates such addresses with
 // unsigned offsets from the start of an object, so that they have to be inside
 // of it.

@@ -9,7 +9,7 @@
 //
 // GroupSize is the maximum size of the kernel's work-groups. Arrays remain
 // private if they don't fit into local memory, or if the kernel uses their
-// address for anything but accesses, such as an argument of a call.
+// address for anything but plain accesses, such as an argument of a call.
 //
 // Without this, kernels with small private arrays run up to 6 % longer.
 //

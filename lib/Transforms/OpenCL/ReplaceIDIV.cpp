@@ -1,8 +1,8 @@
 //===- ReplaceIDIV.cpp - Lower 64-bit divisions to library calls ----------===//
 //
 // Lowers 64-bit integer divisions to calls of the library function __idiv, and
-// remainders to calls of __irem. If a block contains both for the same
-// operands, the remainder is computed from the quotient: x - x / y * y. The
+// remainders to calls of __irem. If a block contains both for the same scalar
+// variables, the remainder is computed from the quotient: x - x / y * y. The
 // code generator expands divisions by constants and divisions of narrower
 // integers.
 //
