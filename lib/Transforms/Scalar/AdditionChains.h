@@ -2,8 +2,8 @@
 //
 // Reduces the register pressure of blocks that add up many integers. Moves each
 // add of the sum up to the instruction that computes its new addend, which is
-// dead after the add. Otherwise, the block may keep all addends in registers
-// until its end:
+// mostly dead after the add. Otherwise, the block may keep all addends in
+// registers until its end:
 //
 //   %a = mul ...                      %a = mul ...
 //   %b = mul ...                      %s = add %sum, %a

@@ -12,7 +12,7 @@
 //
 // Private vectors remain as they are, since they may still be promoted to
 // registers. In functions with such stores, also loads single elements instead
-// of vectors of which only one element is used.
+// of vectors of which only one element is used, at a constant index.
 //
 //===----------------------------------------------------------------------===//
 

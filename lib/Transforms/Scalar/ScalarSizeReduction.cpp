@@ -7,7 +7,7 @@
 //   %y = zext i8 %b to i32   =>  %r = udiv i16 %a, %y
 //   %q = udiv i32 %x, %y         %q = zext i16 %r to i32
 //
-// Connected instructions are narrowed together, if that saves more than the
+// Connected instructions are narrowed together, if that saves at least what the
 // conversions of their operands and results cost. Programs that load bytes and
 // store the results as bytes need no conversions then, as in image filters. In
 // functions without slow divisions, only groups that need none are narrowed.

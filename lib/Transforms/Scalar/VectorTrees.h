@@ -12,9 +12,9 @@
 //   %x = fadd (fadd %a, %u), %v          %x = fadd (fadd %v, %u), %a
 //   %y = fadd (fadd %b, %u), %v     =>   %y = fadd (fadd %v, %u), %b
 //
-// Vectors in which that combines no further operands remain as they are. If the
-// trees of a vector have different operations or numbers of operands, each is
-// reassociated like any other scalar (ScalarVectorReassociate.cpp).
+// Vectors for which that isn't profitable remain as they are. If the trees of a
+// vector are small, or have different operations or numbers of operands, each
+// is reassociated like any other scalar (ScalarVectorReassociate.cpp).
 //
 //===----------------------------------------------------------------------===//
 
