@@ -1,6 +1,7 @@
 //===- ConstantDifferences.h - Values that differ by a constant -*- C++ -*-===//
 //
-// Finds values that differ only by a constant, however they are computed:
+// Finds values that differ only by a constant, even if their sums and products
+// are arranged differently:
 //
 //   x * 4 + y   and   y + 4 * (x + 2)
 //
@@ -9,7 +10,8 @@
 // different expressions almost never do.
 //
 // A comparison is much cheaper than the difference of two SCEVs, which may take
-// a thousand steps. But it is no proof: the arithmetic ignores overflow.
+// a thousand steps. But it is no proof: the arithmetic ignores overflow, and
+// treats each `or` as an addition.
 //
 //===----------------------------------------------------------------------===//
 

@@ -2,7 +2,7 @@
 //
 // Splits the constant off an index, so that it can become the offset of an
 // access: a[x + 5] is (a + 5)[x]. If the index is an extension of the add, that
-// is only legal if the add doesn't overflow its own width:
+// is in general only legal if the add doesn't overflow its own width:
 //
 //   a[(char)(x + 5)]   !=   (a + 5)[(char)x]
 //

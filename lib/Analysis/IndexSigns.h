@@ -2,8 +2,8 @@
 //
 // Proves that an index isn't negative, or not below another constant: adding a
 // zero-extended offset to a 64-bit address is cheaper than adding a
-// sign-extended one. Follows the operands of the index, and the conditions of
-// branches before it:
+// sign-extended one. Follows the operands of the index and, given a dominator
+// tree, uses the conditions of branches before it:
 //
 //   if (i > 0)
 //     x = a[i - 1];       i - 1 isn't negative

@@ -2,9 +2,9 @@
 //
 // Describes which element of a buffer or image each access reads or writes, for
 // reports about the memory access patterns of a program. An access has up to
-// three coordinates, as symbolic expressions of induction variables and
-// work-item IDs. X, the first one, is the dimension that is contiguous in
-// memory:
+// three coordinates, as symbolic expressions of values such as induction
+// variables and work-item IDs. X, the first one, is the dimension that is
+// contiguous in memory:
 //
 //   image:                   read_imagef(m, (int2)(i, j))     X = i, Y = j
 //   multi-dimensional array: local float a[8][4];  a[j][i]    X = i, Y = j

@@ -1,7 +1,7 @@
 //===- Reports.h - Print reports of access patterns -------------*- C++ -*-===//
 //
 // Prints how a function accesses memory, to help programmers find slow
-// accesses. For each block, up to three tables contain:
+// accesses. For each block, tables contain:
 //
 // - for each access to a buffer, its offset from the previous access, and from
 //   the access of the next work-item in X and Y
