@@ -1,8 +1,8 @@
 //===- ImagePasses.h - Lower images and samplers to slots -------*- C++ -*-===//
 //
-// The hardware finds images and samplers by their slots, which are part of the
-// instructions. So the image and sampler of each access have to be known before
-// instruction selection.
+// The hardware finds images and samplers by their slots. In kernels, these are
+// part of the instructions, so the image and sampler of each access have to be
+// known before instruction selection.
 //
 //===----------------------------------------------------------------------===//
 

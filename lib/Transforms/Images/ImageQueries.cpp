@@ -3,7 +3,7 @@
 // Lowers queries of an image's properties to queries of the hardware: its size,
 // the number of its layers and mip levels, and the order and type of its
 // channels. The texture unit answers them for images that are only read, and
-// the memory unit for all others.
+// the memory unit for all others, of which it only accesses one mip level.
 //
 // A hardware query returns all sizes, or all properties of the format, in one
 // vector. This file extracts the components that the program needs, whose order

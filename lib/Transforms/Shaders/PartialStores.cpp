@@ -1,8 +1,8 @@
 //===- PartialStores.cpp - Store only the changed elements of vectors -----===//
 //
 // To set the first elements of a vector in memory, a shader loads the vector,
-// replaces the elements and stores it. If all elements up to some point are
-// new, this pass doesn't store the others, which memory contains already:
+// replaces the elements and stores it. If possible, this pass only stores the
+// new elements, since memory contains the others already:
 //
 //   v = load <4 x float> p
 //   store (a, b, v.z, v.w), p   ->   store (a, b), p
