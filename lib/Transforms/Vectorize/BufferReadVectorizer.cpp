@@ -10,7 +10,7 @@
 // The first read has to dominate the others, and the lowest index has to be
 // known not to be negative.
 //
-// If a program extracts an element of the result at a computed index, that
+// If a program only uses one element of the result, at a computed index, that
 // becomes part of the coordinate, and only this element is read.
 //
 //===----------------------------------------------------------------------===//

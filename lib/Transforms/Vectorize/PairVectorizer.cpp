@@ -12,8 +12,8 @@
 //   %v = load <2 x float>, %a
 //   %w = call @llvm.fma(%v, <2.0, 3.0>, <1.0, 1.0>)
 //
-// PairTrees.h selects the instructions. Later rounds merge pairs of vectors to
-// vectors of four elements.
+// PairTrees.h selects the instructions. Later rounds merge the vectors to
+// vectors of up to four elements.
 //
 // Off by default: -bb36-vectorizer enables the pass. The option is named after
 // the basic-block vectoriser of LLVM 3.6.
