@@ -3,6 +3,7 @@
 // Expands memcpy, memmove and memset to a loop if their length is unknown or
 // above 512 bytes. Instruction selection expands shorter ones to a sequence of
 // accesses, which would cost too much code size and compile time for long ones.
+// Another pass expands copies of a shader's constant tables.
 //
 // If the source and destination of such a memmove may overlap, the direction of
 // the loop depends on the addresses.

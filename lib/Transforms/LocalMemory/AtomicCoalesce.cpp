@@ -3,7 +3,8 @@
 // Reduces the number of atomic operations on local memory. If all lanes modify
 // the same word and don't use the old value, every four adjacent lanes first
 // combine their operands by shuffles. Then one of them executes the atomic
-// operation for all, unless that would change nothing:
+// operation for all. Additions and bitwise operations that would change nothing
+// are skipped:
 //
 //   call @llvm.atomic.load.add(%p, %x)
 // becomes
