@@ -6,7 +6,7 @@
 //
 //   fptrunc (sample <4 x float>)  ->  sample <4 x half>
 //
-// Filtering in half precision rounds differently, so that samples need
+// Filtering in half precision rounds differently, so that most reads need
 // `reassoc` for this. The pass also narrows integers, except those that shaders
 // read with the texture unit, and widens halves, but only those of fetches.
 //
