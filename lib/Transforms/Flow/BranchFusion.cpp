@@ -20,8 +20,8 @@
 //
 // Only merges three arms or more (the example shows two), in kernels, if the
 // first block of each loads a value and ends with a conditional branch. Keeps
-// uniform branches, and arms that load from a uniform address. Arms may contain
-// further control flow, but no loops.
+// arms if all branches to them are uniform, or if one of the arms loads from a
+// uniform address. Arms may contain further control flow, but no loops.
 //
 // Without this, a switch whose cases load different adjacent elements takes 1.4
 // times as many issue slots.

@@ -19,7 +19,7 @@
 //
 // The loop keeps a single back edge. If the gate contains other instructions,
 // these paths get a copy of them. They keep the detour if there are more than a
-// few, or if any accesses memory.
+// few, or if any accesses memory or is convergent.
 //
 //===----------------------------------------------------------------------===//
 
