@@ -2,7 +2,7 @@
 //
 // SROA can't promote a private array with variable indexes. This pass replaces
 // such an array with the first of these that is possible and profitable:
-// - a table in constant memory, if each element is stored only once, with a
+// - a table in constant memory, if each element is stored at most once, with a
 //   constant value, and before all loads
 // - IR vectors, which become registers, if most accesses have constant indexes
 //   (a variable index into registers takes longer than an access to private
@@ -15,8 +15,7 @@
 // By default, the pass runs on kernels, but not on shaders. The option
 // -disable-arraytovectorrepl restricts it to tables. Setting the option to
 // false does more than its default: then the pass also runs on shaders, and
-// replaces all arrays of 2 to 16 elements that can't become tables with
-// vectors.
+// creates tables and vectors even if they aren't profitable.
 //
 // Without this, a small private histogram runs 2.2 times as long.
 //
