@@ -3,8 +3,8 @@
 // Emits prologues and epilogues, and lays out frames. The hardware has no call
 // stack: `HW_SP` is a placeholder, which the encoder replaces with a general
 // register. It contains the offset of the end of the current frame in the
-// private memory of the lane. Kernels and shaders initialise it with their
-// frame size.
+// private memory of the lane. Kernels and shaders that need a stack initialise
+// it with their frame size.
 //
 // Called functions add their frame size to the stack pointer until they return;
 // in OpenCL programs, functions with a small frame and without calls needn't.
