@@ -8,11 +8,10 @@
 //
 //   TM.Functions.note(F, KGPU::FuncHasBarrier);
 //
-// Before instruction selection, the call-graph pass adds all functions of a
-// kernel module to the table, with the kernels that call them. For each kernel,
-// it also records the depth of its calls. Functions of shaders are added when
-// they are selected. Attributes of functions that aren't in the table are
-// ignored.
+// Before instruction selection, the call-graph pass adds all kernels to the
+// table, and all functions that they call. For each kernel, it also records the
+// depth of its calls. Functions of shaders are added when they are selected.
+// Attributes of functions that aren't in the table are ignored.
 //
 //===----------------------------------------------------------------------===//
 

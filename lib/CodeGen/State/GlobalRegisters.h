@@ -9,8 +9,8 @@
 // There are two copies of each record: in a map by register, which is cleared
 // before the next function is selected, and in a list for the whole module.
 //
-// A separate map contains the kernel arguments whose data is in constant
-// registers.
+// A separate map contains the kernel arguments whose data may be promoted to
+// constant registers.
 //
 //===----------------------------------------------------------------------===//
 
