@@ -2,7 +2,7 @@
 //
 // Fully unrolls loops whose induction variable determines the trip count of an
 // inner loop, as in sorts and solvers of linear equations, if the whole nest is
-// short:
+// short enough:
 //
 //   for (int i = 0; i < 4; i++)
 //     for (int j = i + 1; j < 5; j++)
