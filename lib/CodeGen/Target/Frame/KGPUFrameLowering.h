@@ -8,7 +8,7 @@
 //
 // Called functions add their frame size to the stack pointer until they return;
 // in OpenCL programs, functions with a small frame and without calls needn't.
-// They also save `HW_TREG16` and `HW_TREG32`, the temporary registers of the
+// Most also save `HW_TREG16` and `HW_TREG32`, the temporary registers of the
 // passes after register allocation.
 //
 //===----------------------------------------------------------------------===//
