@@ -9,8 +9,8 @@
 //   x < 0 && y < 0 && s >= 0 ? INT_MIN          ->   sadd.sat(x, y)
 //   : x >= 0 && y >= 0 && s < 0 ? INT_MAX : s
 //
-// The conditions may combine signed comparisons, right shifts and bit operations
-// in many ways: they are evaluated for all combinations of signs.
+// The conditions may combine signed comparisons, right shifts and bit
+// operations in many ways: they are evaluated for all combinations of signs.
 //
 // Also replaces selects that clamp a value to an upper limit with a minimum, if
 // the compared value is wider than the result.
