@@ -2,9 +2,9 @@
 //
 // An alias analysis that compares address spaces: accesses to different address
 // spaces don't alias. Exceptions are generic pointers, which may alias all but
-// constants and uniform registers, and address spaces that the module places in
-// the same memory. In the same address space, it compares addresses that are
-// constant integers.
+// constants and uniform registers, and address spaces that overlap according to
+// the metadata of the module. In the same address space, it compares addresses
+// that are constant integers.
 //
 // Also tells other passes which memory is constant: nothing writes to the
 // address space of constants, unless the module has Mark::WritesConstants, or

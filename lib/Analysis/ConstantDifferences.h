@@ -6,12 +6,11 @@
 //   x * 4 + y   and   y + 4 * (x + 2)
 //
 // Uses random interpretation: evaluates each value once, with a random number
-// for each unknown input. Equal expressions then have equal results, and
-// different expressions almost never do.
+// for each unknown input. Equal sums of products then have equal results, and
+// different ones almost never do.
 //
-// A comparison is much cheaper than the difference of two SCEVs, which may take
-// a thousand steps. But it is no proof: the arithmetic ignores overflow, and
-// treats each `or` as an addition.
+// A comparison is much cheaper than the difference of two SCEVs. But it is no
+// proof: the arithmetic ignores overflow, and treats each `or` as an addition.
 //
 //===----------------------------------------------------------------------===//
 

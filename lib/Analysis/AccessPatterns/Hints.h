@@ -1,9 +1,9 @@
 //===- Hints.h - Hints to improve memory locality ---------------*- C++ -*-===//
 //
-// Prints hints for programmers, how they can change accesses to a buffer so
-// that more of them hit the cache. Compares the offsets between the accesses of
-// a block to the same buffer, and suggests to access rows instead of columns,
-// to reorder the accesses, or to merge adjacent accesses to vectors.
+// Prints hints for programmers, how they can change accesses to a buffer to
+// improve locality. Compares the offsets between the accesses of a block to the
+// same buffer, and suggests to access rows instead of columns, to reorder the
+// accesses, or to merge adjacent accesses to vectors.
 //
 //===----------------------------------------------------------------------===//
 

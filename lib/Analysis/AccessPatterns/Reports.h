@@ -3,8 +3,8 @@
 // Prints how a function accesses memory, to help programmers find slow
 // accesses. For each block, tables contain:
 //
-// - for each access to a buffer, its offset from the previous access, and from
-//   the access of the next work-item in X and Y
+// - for each access to a buffer, its offset from the previous access, and the
+//   strides between work-items in X and Y
 // - the pattern of the accesses to each buffer, such as a row (Shapes.h)
 // - hints how to improve locality (Hints.h), except for local memory
 //

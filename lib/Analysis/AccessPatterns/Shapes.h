@@ -2,9 +2,9 @@
 //
 // Classifies the accesses of a block to one buffer, for profiling tools and
 // reports: by the offsets between them, and by the loops in which their indexes
-// change (Coordinates.h). For example, accesses to an array at equal distances
-// of one or two elements are a row, and those at larger equal distances a
-// column.
+// change (Coordinates.h). For example, accesses to a one-dimensional array at
+// equal distances of one or two elements are a row, and those at larger equal
+// distances a column.
 //
 //===----------------------------------------------------------------------===//
 
