@@ -1,9 +1,9 @@
 //===- UniformitySources.h - Sources of divergence --------------*- C++ -*-===//
 //
 // Classifies instructions and arguments for the divergence analysis. Most are
-// uniform if their operands are. Some are always uniform, such as the ID of the
-// work-group, and some never, such as the ID of the work-item: divergence
-// begins at these.
+// uniform if their operands are. Some are always uniform in a wave, such as the
+// ID of the work-group, and some never, such as the ID of the work-item:
+// divergence begins at these.
 //
 // Without the analysis, also finds values that are uniform in each quad of
 // pixels, from their operands alone.

@@ -1,9 +1,8 @@
 //===- FunctionEncoder.h - Encode the instructions of a function ----------===//
 //
-// Encodes each machine instruction of a function as a 64-bit word, and
-// assembles inline assembly. Also records what the program object says about
-// the function: its size, the registers that it uses, and the issue slots of
-// its arithmetic.
+// Encodes the machine instructions of a function as 64-bit words, and assembles
+// inline assembly. Also records the size of the function, the registers that it
+// uses, and the issue slots of its arithmetic.
 //
 //===----------------------------------------------------------------------===//
 

@@ -2,8 +2,7 @@
 //
 // Encodes arithmetic with two and three sources, special functions (EFU) such
 // as sqrt, and moves and conversions. Each of these instruction classes has a
-// separate layout for its sources: registers, constant registers, relative
-// addressing or immediates.
+// separate layout for its sources.
 //
 // Also counts the issue slots of the ALU and the EFU, for the metadata of the
 // program.
