@@ -2,8 +2,8 @@
 //
 // Converts a machine instruction to the 64-bit word of the hardware, and
 // collects facts for the metadata of the program, such as the registers in use.
-// An operand that the hardware doesn't support ends the request with an error,
-// instead of being encoded as something else.
+// Most operands that the hardware doesn't support end the request with an
+// error, instead of being encoded as something else.
 //
 // The classes of instructions are in several files, such as ALUEncoder.cpp.
 // Common functions are in InstrEncoder.cpp.
