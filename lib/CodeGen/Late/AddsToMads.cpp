@@ -9,9 +9,9 @@
 // Multiply-adds of 32-bit integers only read 24 bits of their factors, so this
 // operand has to be known to fit.
 //
-// The first address of nearly every kernel waits for two instructions: the add
-// that computes the global ID, and the shift that scales it. There, the shift
-// is distributed over the add, and the factor scales the local ID:
+// The first address of many kernels waits for two instructions: the add that
+// computes the global ID, and the shift that scales it. There, the shift is
+// distributed over the add, and the factor scales the local ID:
 //
 //   $r1 = IADDrr $ur3, $r0   =>   $r1 = ISHLri $ur3, 2
 //   $r1 = ISHLri $r1, 2           $r1 = UMAD24irr 4, $r0, $r1
