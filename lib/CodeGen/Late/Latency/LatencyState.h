@@ -2,7 +2,7 @@
 //
 // The data-flow state of LatencyHandler.cpp, which inserts the waits that the
 // hardware doesn't: for each register, the reads and writes that may still be
-// pending at a program point, when they were issued, and which sync flags the
+// pending at a program point, when they take effect, and which sync flags the
 // program has waited for since.
 //
 // Time is a virtual clock that restarts in every block. It starts above 0, so
