@@ -2,8 +2,8 @@
 //
 // Encodes the instruction class for synchronisation: barriers and fences, but
 // also UVGS, which permits the use of additional registers, and ALIAS. An ALIAS
-// makes up to four register numbers in the sources of the next instruction
-// represent a literal, constant registers or other registers.
+// makes up to four register numbers represent a literal, constant registers or
+// other registers, in the sources of the next instruction that isn't an ALIAS.
 //
 //===----------------------------------------------------------------------===//
 
