@@ -2,9 +2,8 @@
 //
 // If several blocks have the same successor, or none, and end with the same
 // instructions, the last block in the layout keeps these, and the other blocks
-// jump to them.
-// That reduces the size of the code, but seldom its run time. It replaces
-// LLVM's BranchFolder, and obeys the options of that pass.
+// jump to them. That reduces the size of the code, but seldom its run time. It
+// replaces LLVM's BranchFolder, and obeys the options of that pass.
 //
 // Lanes reconverge in the order of the layout, so that merging changes which
 // lanes execute an instruction together. Therefore, this pass skips functions

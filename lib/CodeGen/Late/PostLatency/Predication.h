@@ -1,10 +1,9 @@
 //===- Predication.h - Predicate small branches (if-conversion) -*- C++ -*-===//
 //
 // A wave executes both sides of a divergent branch anyway, one after the other.
-// So this pass removes the branches around sides of one block with at most 16
-// instructions. On chips with join points, both sides together may have up to
-// 2047. Markers select the lanes that execute the following instructions: those
-// whose predicate is false (predf) or true (predt), until the end of the region
+// So this pass removes the branches around sides that are a single small block.
+// Markers select the lanes that execute the following instructions: those whose
+// predicate is false (predf) or true (predt), until the end of the region
 // (prede):
 //
 //   br p0.x, #then          predf p0.x
