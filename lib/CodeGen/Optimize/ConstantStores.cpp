@@ -1,8 +1,7 @@
 //===- ConstantStores.cpp - Combine stores to constant registers ----------===//
 //
-// A preamble stores its results in constant registers, which accept a store
-// only every other issue slot. But a store can write up to four consecutive
-// registers:
+// A preamble stores its results in constant registers. One store can write up
+// to four consecutive registers:
 //
 //     $xc4_0 = ISTOREc %0
 //     $xc4_1 = ISTOREc %1   =>   $xc4_0, $xc4_1 = ISTOREc %0, %1

@@ -1,7 +1,7 @@
 //===- ImmediateOperands.cpp - Fold immediates into arithmetic ------------===//
 //
 // Selection already uses most immediates of two-source arithmetic, and this
-// pass folds the others. Newer chips also have a short immediate in
+// pass folds more of them. Newer chips also have a short immediate in
 // three-source arithmetic, but not as the second source, so the factors of a
 // product are swapped where needed:
 //

@@ -3,8 +3,8 @@
 // Texture samples and stores need their operands in a register tuple, which
 // consists of consecutive registers, and selection copies them to a new tuple
 // for each instruction. This pass reuses an earlier tuple of the same block
-// with the same values, if one of its registers is still live: that costs no
-// additional registers. Needs SSA form.
+// with the same values, if one of its registers is live up to the new copies.
+// Needs SSA form.
 //
 //     %4 = COPY %0                   %4 = COPY %0
 //     %5 = COPY %1                   %5 = COPY %1
