@@ -1,7 +1,7 @@
 //===- MemoryOffsets.cpp - Fold offsets into loads and stores -------------===//
 //
-// Selection only folds an offset that is added in the block of the access. If
-// several blocks share an address, its offset is folded here:
+// Selection can't fold every offset that is added in another block than that of
+// the access. This pass folds more of them:
 //
 //   %q = IADDri %p, 8  =>  %x = ILOADg %p, 12
 //   %x = ILOADg %q, 4

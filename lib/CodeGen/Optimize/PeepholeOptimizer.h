@@ -1,9 +1,8 @@
 //===- PeepholeOptimizer.h - Peephole folds before scheduling ---*- C++ -*-===//
 //
-// Selection translates each IR instruction separately. This pass folds machine
-// instructions into their users or operands, eliminates common subexpressions,
-// and hoists code. It runs on virtual registers in SSA form; Folds.h describes
-// most of its steps.
+// This pass folds machine instructions into their users or operands, eliminates
+// common subexpressions, and hoists code. It runs on virtual registers in SSA
+// form; Folds.h describes most of its steps.
 //
 // Without this, real programs run 18 % longer, with 64-bit pointers 29 %, and
 // single kernels twice as long.

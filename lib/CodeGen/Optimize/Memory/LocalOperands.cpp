@@ -16,9 +16,9 @@
 // only folds loads if an attribute of the variable or the option
 // enable-lm-broadcast requests that. With optimisation, compiling fails if a
 // kernel loads a variable with the attribute, and none of these loads can be
-// folded. The kernel must not have more than 512 work-items in a group, or more
-// than 16 KB of local memory. In kernels with pointers to local memory as
-// arguments, the attribute has no effect, which isn't an error.
+// folded. The kernel must not require work-groups of more than 512 work-items,
+// or have more than 16 KB of local memory. In kernels with pointers to local
+// memory as arguments, the attribute has no effect, which isn't an error.
 //
 //===----------------------------------------------------------------------===//
 
