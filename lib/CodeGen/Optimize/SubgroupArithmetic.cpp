@@ -6,8 +6,8 @@
 // each cluster by a tree of broadcasts before the loop, which then has one
 // iteration per cluster (right):
 //
-//   Start:  Total = identity              Start:  Total = identity
-//   Visit:  all lanes but one                     Running = tree(value)
+//   Start:  Total = identity              Start:  Running = tree(value)
+//   Visit:  all lanes but one                     Total = identity
 //           branch to Next                Visit:  X = Total op Running
 //           X = Total op value                    all lanes of one cluster but
 //           Total = X                             the last branch to After

@@ -9,7 +9,7 @@
 // register tuples, which have to be consecutive, and reuse results of the
 // preamble in the code after it, although only one lane runs the preamble.
 //
-// If both sides of a branch compute or load the same value, the first of these
+// If both sides of a branch compute or load the same value, one of these
 // instructions moves before the branch, and replaces the other one:
 //
 //      BRANCH %c, %bb.2         %x = IADDri %a, 7

@@ -1,9 +1,9 @@
 //===- BufferRanges.h - Candidate ranges of constant buffers ----*- C++ -*-===//
 //
 // Finds the rows of constant buffers that a shader reads, as candidates for
-// preloading to constant registers (BufferPreload.cpp). A load can be replaced
-// if its row has a constant index, or if the load specifies limits for a
-// variable one and the producer of the shader guarantees them.
+// preloading to constant registers (BufferPreload.cpp). A load can only be
+// replaced if its row has a constant index, or if the load specifies limits for
+// a variable one and the producer of the shader guarantees them.
 //
 //===----------------------------------------------------------------------===//
 
