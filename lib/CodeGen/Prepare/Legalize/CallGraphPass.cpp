@@ -10,7 +10,7 @@
 //   use, such as barriers.
 //
 // It also sorts the functions of the module, so that each follows its callees.
-// Recursion has been diagnosed before.
+// Recursion in OpenCL programs has been diagnosed before.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,7 +1,7 @@
 //===- InlineCalls.cpp - Mark functions that have to be inlined -----------===//
 //
-// Calls pass arguments and results in the registers of a calling convention. A
-// function has to be inlined instead if that is impossible:
+// Calls pass arguments and results by a calling convention. A function has to
+// be inlined instead if that is impossible:
 //
 // - The program can use fewer registers than the convention needs, for example
 //   because of a large work-group.

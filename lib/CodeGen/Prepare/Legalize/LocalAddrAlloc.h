@@ -1,9 +1,8 @@
 //===- LocalAddrAlloc.h - Allocate addresses in local memory ----*- C++ -*-===//
 //
-// Assigns addresses to the variables in local memory. Different kernels never
-// use the local memory of a processor at the same time, so that their variables
-// may overlap. A variable that several kernels use gets an address that is free
-// in all of them.
+// Assigns addresses to the variables in local memory. The variables of
+// different kernels may overlap. A variable that several kernels use gets an
+// address that is free in all of them.
 //
 // Some chips have less local memory than OpenCL requires. A kernel that may
 // need more has all of its local variables in a buffer in global memory instead

@@ -1,6 +1,6 @@
 //===- NormalizeIR.cpp - Lower IR that selection doesn't support ----------===//
 //
-// Replaces what LLVM's passes create and later passes don't handle:
+// Replaces IR that later passes don't handle:
 //
 // - LLVM's intrinsics: some have a counterpart of the GPU, such as smax and
 //   ctlz, others become arithmetic, such as funnel shifts, multiplications with

@@ -6,15 +6,15 @@
 // kernel starts. The body reads the results from constant registers, which are
 // free operands:
 //
-//   %s = fdiv %a, %b            preamble:  %s = fdiv %a, %b
-//   %y = fmul %s, %x      =>               store %s, @preamble
+//   %s = udiv %a, %b            preamble:  %s = udiv %a, %b
+//   %y = mul %s, %x       =>               store %s, @preamble
 //                               body:      %c = read @preamble
-//                                          %y = fmul %c, %x
+//                                          %y = mul %c, %x
 //
 // Uniform loads, texture samples and the reciprocals of uniform divisors are
 // hoisted, too. Calls that fill constant registers from memory for the whole
-// dispatch are always hoisted, since the body expects the data there when it
-// starts.
+// dispatch are hoisted even if no other code is, since the body expects the
+// data there when it starts.
 //
 // Without this, real programs run 1 % longer, or 5 % with 64-bit pointers, and
 // some kernels run 50 % longer.
