@@ -1,6 +1,6 @@
 //===- PreambleBlocks.h - Emit the blocks of a preamble ---------*- C++ -*-===//
 //
-// One lane of a dispatch executes the preamble before all other lanes start.
+// One lane of a dispatch executes the preamble before the body starts.
 // Instructions that would delay the preamble can follow it in a locked block,
 // which the first wave executes while the other waves wait for the lock:
 //

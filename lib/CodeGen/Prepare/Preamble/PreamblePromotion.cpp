@@ -1,6 +1,6 @@
 //===- PreamblePromotion.cpp - Promote uniform loads to constant registers ===//
 //
-// The preamble of a shader runs once, before the first wave starts. It can load
+// The preamble of a shader runs once, before the body starts. It can load
 // values into constant registers, which arithmetic can read without a separate
 // instruction. Two kinds of reads can become reads of such registers: loads
 // from read-only memory at a constant offset from a uniform address, if that

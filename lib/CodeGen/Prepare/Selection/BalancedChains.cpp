@@ -1,7 +1,7 @@
 //===- BalancedChains.cpp - Balance chains (tree height reduction) --------===//
 //
-// Balances chains of associative operations. An operation waits four cycles for
-// its operands, so that a chain takes longer than a tree:
+// Balances chains of associative operations. An operation waits for its
+// operands, so that a chain takes longer than a tree:
 //
 //   ((s + a) + b) + c   =>   (s + a) + (b + c)
 //
