@@ -4,8 +4,8 @@
 // arguments should get consecutive registers. It has no other effect, but
 // counts as a use of its arguments. The functions below make these hints free:
 // they replace arguments that have no other users with undef, and remove
-// constants, which have no register, and induction variables, which would need
-// a copy in each iteration.
+// constants, which have no register, and PHI nodes that would need a copy in
+// each iteration.
 //
 //===----------------------------------------------------------------------===//
 
@@ -22,8 +22,8 @@ namespace KGPU {
 /// it with undef in these calls and returns true: \p I is dead then.
 bool dropFromCombines(Instruction &I);
 
-/// Removes constants and induction variables from combine calls, and splits
-/// calls with more than four arguments.
+/// Removes constants and such PHI nodes from combine calls, and splits calls
+/// with more than four arguments.
 bool makeCombinesStrict(Function &F);
 
 } // namespace KGPU

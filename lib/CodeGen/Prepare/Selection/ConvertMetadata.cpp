@@ -10,8 +10,7 @@
 //   %x = fadd %a, 1.0, !combine !{!v, 0}  =>  %x = fadd %a, 1.0
 //                                             call @llvm.kgpu.fcombine2(%x, %y)
 //
-// Only for shaders of the newer graphics drivers. In other modules, the
-// metadata has no effect.
+// Only for shaders of the newer graphics drivers.
 //
 //===----------------------------------------------------------------------===//
 

@@ -2,11 +2,11 @@
 //
 // The GPU's minimum and maximum compare denormals as zeros, and return the
 // first of two equal operands unchanged, which may be the wrong one of two
-// denormals. Calls with the attribute ExactChoice, which built-in functions
-// have, must return the right one or zero. If only the first operand may be
-// denormal, it is enough to swap the operands. If both may be, an addition
-// flushes the result to zero, but only before uses that expose its bits, such
-// as stores to global memory: arithmetic treats denormals as zeros.
+// denormals. Calls with the attribute ExactChoice must return the right one or
+// zero. If only the first operand may be denormal, it is enough to swap the
+// operands. If both may be, an addition flushes the result to zero, but only
+// before uses that expose its bits, such as stores to global memory: arithmetic
+// treats denormals as zeros.
 //
 //   store %max(%a, %a*b)  =>    store %max(%a*b, %a)
 //   store %min(%a, %b)    =>    store fadd(%min(%a, %b), -0.0)

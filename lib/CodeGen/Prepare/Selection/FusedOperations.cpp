@@ -4,7 +4,8 @@
 //
 //   r + (p + q), r + (p - q)            llvm.kgpu.sad
 //   r + |p +- q|, r - |p +- q|          llvm.kgpu.sad
-//   r + (p << 1), r - (p << 1)          llvm.kgpu.sad
+//   r + (p << 1), of 32 bits            llvm.kgpu.sad
+//   r - (p << 1)                        llvm.kgpu.sad
 //   r + p * q, of 16 bits               llvm.kgpu.imad
 //   (x << n) & mask, (x >> n) & mask    llvm.kgpu.shlm, llvm.kgpu.shrm
 //   (x << n) | y, (x >> n) | y          llvm.kgpu.shlg, llvm.kgpu.shrg

@@ -7,8 +7,8 @@
 //   x * y + z    =>    llvm.kgpu.mad(x, y, z)
 //   z - x * y    =>    llvm.kgpu.mad(-x, y, z)
 //
-// If a program allows reassociation, sums and products are also reordered, so
-// that more of them can be fused.
+// If a program allows reassociation, sums and products can also be reordered,
+// so that more of them can be fused.
 //
 // Each function returns the replacement of \p I, or null. \p I itself remains,
 // for the caller to erase. \p B inserts before \p I, with its fast-math flags.
