@@ -4,8 +4,8 @@
 // saturate. Programs round or clamp the value in a separate operation before
 // the conversion. These functions fold that operation into the conversion:
 //
-//   (int)floor(x)                           =>  conversion that rounds down
-//   (short)clamp(x, -32768.0f, 32767.0f)    =>  conversion that saturates
+//   (int)floor(x)                       =>  conversion that rounds down
+//   (ushort)clamp(x, 0.0f, 65535.0f)    =>  conversion that saturates
 //
 //===----------------------------------------------------------------------===//
 
