@@ -9,8 +9,8 @@
 // BSELECTrrr returns its first operand if the second one, the condition, is
 // true, and else the third one:
 //
-//   BRANCH (x < y), %bb.2              %a = IADDri %v, 1
-// bb.1:                                %c = ICMP32rr %x, %y, less
+//   BRANCH (x < y), %bb.2              %c = ICMP32rr %x, %y, less
+// bb.1:                                %a = IADDri %v, 1
 //   %a = IADDri %v, 1           =>     %p = BSELECTrrr %v, %c, %a
 // bb.2:
 //   %p = PHI %v, %bb.0, %a, %bb.1
