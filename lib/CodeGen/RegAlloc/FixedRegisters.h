@@ -3,15 +3,14 @@
 // Some values have to be in a certain physical register at the start or end of
 // a function, or at a call. Arguments and results are copied from and to the
 // registers of the calling convention. Inputs and outputs of shaders are
-// virtual registers that the allocators have to assign to a certain physical
-// register (RegConst in RegisterHints.h), and marker instructions define the
-// inputs and use the outputs.
+// virtual registers, many of which the allocators have to assign to a certain
+// physical register (RegConst in RegisterHints.h). Marker instructions define
+// the inputs and use the outputs.
 //
-// The scheduler moves these copies and markers like other instructions. The
-// functions here move the markers back: the hardware writes all inputs before
-// the first instruction, and the driver reads the outputs after the last one.
-// They also move the copies back, or insert copies to other registers, so that
-// fixed registers are occupied for as short a time as possible.
+// The functions here move the markers to the start and the end: the hardware
+// writes all inputs before the first instruction, and the driver reads the
+// outputs after the last one. They also move copies from fixed registers up, or
+// insert copies to other registers, so that fixed registers are free earlier.
 //
 // An input or output of more than four registers has several markers, which act
 // as one instruction.

@@ -8,9 +8,9 @@
 // value, and if one of these can't be assigned either, with an interval for
 // each instruction.
 //
-// Between these short intervals, the value is in a spill slot, mostly in
-// memory, or it is recomputed. So the short intervals never cross a block
-// boundary, and no edge between blocks needs copies.
+// Between these short intervals, the value is in a spill slot, or it is
+// recomputed. So the short intervals never cross a block boundary, and no edge
+// between blocks needs copies.
 //
 // The allocator computes its own live intervals: they are cheap to recompute,
 // and the function may be in SSA form or not.

@@ -1,9 +1,9 @@
 //===- LiveRanges.cpp - Compute live ranges and spill costs ---------------===//
 //
-// The first steps of the global register allocator: numbers the instructions,
-// computes the live range and the spill cost of each virtual register, finds
-// the ranges in which physical registers are in use, and groups registers that
-// have to be consecutive.
+// Prepares the assignment of the global register allocator: numbers the
+// instructions, computes the live range and the spill cost of each virtual
+// register, finds the ranges in which physical registers are in use, and groups
+// registers that have to be consecutive.
 //
 // Uniform registers, of which a wave has one set for all its lanes, are
 // special. A wave executes both sides of a divergent branch, so the second side

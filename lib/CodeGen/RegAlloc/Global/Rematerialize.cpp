@@ -1,13 +1,15 @@
 //===- Rematerialize.cpp - Rematerialisation from constants ---------------===//
 //
-// A spilled value that a few instructions compute from immediates and constant
-// registers needs no spill slot. These instructions are cloned where the value
-// would be reloaded:
+// A spilled value that is cheap to compute from immediates and constant
+// registers needs no spill slot. The instructions that compute it are cloned
+// where the value would be reloaded:
 //
-//   %1 = MOV 3                   ...
-//   %2 = ADD %1, c0.x            %3 = MOV 3
-//   ...                   =>     %3 = ADD %3, c0.x
-//   use %2, reloaded             use %3
+//   %1 = MOV 3                   %1 = MOV 3
+//   %2 = ADD %1, c0.x            %2 = ADD %1, c0.x
+//   ...                   =>     ...
+//   use %2, reloaded             %3 = MOV 3
+//                                %3 = ADD %3, c0.x
+//                                use %3
 //
 //===----------------------------------------------------------------------===//
 

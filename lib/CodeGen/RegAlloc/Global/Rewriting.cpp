@@ -1,8 +1,8 @@
 //===- Rewriting.cpp - Rewrite virtual registers, insert spill code -------===//
 //
-// The last step of the global register allocator. Replaces virtual registers
-// with the assigned physical ones, and deletes copies that have no effect then,
-// mostly since their source and destination are the same register.
+// Runs after the assignment of the global register allocator. Replaces virtual
+// registers with the assigned physical ones, and deletes most copies that have
+// no effect then.
 //
 // Also inserts the spill code. Spilling has replaced each spilled value with
 // short intervals (Spilling.cpp). An interval that begins with a use gets a

@@ -1,8 +1,7 @@
 //===- VectorPool.cpp - Move short live ranges to the vector pool ---------===//
 //
 // Some chips have banked registers, of which r32 to r47, the vector pool, can
-// only hold values for a few instructions. These have to be enclosed in
-// markers:
+// only be used between two markers:
 //
 //   uvgs.s.vgpr.0    the following instructions may use r32 to r47
 //   uvgs.e           end
