@@ -2,9 +2,9 @@
 //
 // Assigns physical registers to live intervals in order of priority. An
 // interval gets a free register if there is one, else a register from which
-// intervals with a lower spill weight are evicted. Otherwise, it is split, and
-// the parts that get no register are spilled. That is the algorithm of LLVM's
-// greedy allocator, which this one replaces. The differences are:
+// other intervals can be evicted. Otherwise, it is split, and the parts that
+// get no register are spilled. That is the algorithm of LLVM's greedy
+// allocator, which this one replaces. The differences are:
 // - Virtual registers that a hint groups into a register tuple are assigned to
 //   consecutive registers, and evicted, together. If there are no such
 //   registers, the tuple is copied, if possible, to a short-lived one for each

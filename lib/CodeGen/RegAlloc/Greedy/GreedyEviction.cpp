@@ -1,15 +1,15 @@
 //===- GreedyEviction.cpp - Evict live intervals from registers -----------===//
 //
 // Finds a physical register for a live interval when no register is free, and
-// evicts the intervals that interfere there. They return to the queue and get
-// other registers later. The members of a register tuple, which have to be
-// consecutive, are evicted together. A single interval is only evicted if its
-// spill weight is lower, or if the evicting interval can't be spilled.
+// evicts the intervals that interfere there. They return to the queue. The
+// members of a register tuple, which have to be consecutive, are evicted
+// together. A single interval is only evicted if its spill weight is lower, or
+// if the evicting interval can't be spilled.
 //
-// Of all registers, the one with the lowest cost is selected. The cost is the
-// number of evicted tuple members, and of evicted intervals that are in the
-// register of their hint; if it is equal, the highest spill weight decides.
-// Intervals that only an unspillable one may evict count as ten more.
+// Of all registers, the one with the lowest cost is selected. The cost grows
+// with the length of evicted tuples, and with the number of evicted intervals
+// that are in the register of their hint; if it is equal, the spill weights
+// decide. Intervals that only an unspillable one may evict cost more.
 //
 //===----------------------------------------------------------------------===//
 

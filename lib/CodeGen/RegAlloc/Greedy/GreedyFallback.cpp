@@ -1,12 +1,12 @@
 //===- GreedyFallback.cpp - Fall back to the global allocator -------------===//
 //
-// Stops the greedy allocator in the middle of a function, and makes the global
-// allocator finish it. That continues with the code as it is then, including
-// spill code, but assigns all registers anew. It finds a better solution, or
-// the only one, mainly in these cases:
+// Makes the global allocator finish a function that the greedy one can't
+// allocate well. That continues with the code as it is then, including spill
+// code, but assigns all registers anew. It finds a better solution, or the only
+// one, mainly in these cases:
 // - A register or register tuple that can't be spilled finds no free registers,
-//   mostly because of the pieces of spilled registers, which can't be spilled
-//   again. The global allocator reassigns these pieces.
+//   for example because of the pieces of spilled registers, which can't be
+//   spilled again. The global allocator reassigns these pieces.
 // - Half registers run out. The global allocator spills them to free full
 //   registers, which are faster than memory.
 // - A uniform register is reassigned on one side of a branch, although the

@@ -3,8 +3,8 @@
 // Splits live intervals for the greedy allocator. If no register is free for a
 // whole interval, there may be one for a part of it with many uses: a loop, or
 // a sequence of instructions in a block. This part becomes a separate interval,
-// with copies at its start and end. When the rest is spilled, this part
-// accesses memory only in the copies:
+// with copies from and to the rest as needed. When the rest is spilled, this
+// part accesses memory only in the copies:
 //
 //   loop:                        %2 = reload %1
 //     %3 = reload %1       =>    loop:
