@@ -6,9 +6,9 @@
 //   %1 = IMOVri 3
 //   %5 = COPY %1         =>      %5 = IMOVri 3
 //
-// LLVM's coalescer does the same for registers with hundreds of definitions,
-// but visits all of these for each copy. So this pass does it first in large
-// functions.
+// LLVM's coalescer can do the same, but if a register has hundreds of
+// definitions, it visits all of these for each copy. So this pass does it first
+// in large functions.
 //
 //===----------------------------------------------------------------------===//
 

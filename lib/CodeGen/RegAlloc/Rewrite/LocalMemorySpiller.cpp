@@ -1,8 +1,8 @@
 //===- LocalMemorySpiller.cpp - Move spill slots to local memory ----------===//
 //
-// Moves spill slots from private to local memory, which has a lower latency,
-// and which compute shaders mostly don't use completely. Either all slots move
-// or none: local memory needs space for the slots of each work-item of a group.
+// Moves spill slots from private to local memory, which has a lower latency, if
+// the compute shader leaves enough of it unused. Either all slots move or none:
+// local memory needs space for the slots of each work-item of a group.
 // So the work-group size has to be known, with one or two dimensions, and the
 // function has to be the only one in the module.
 //

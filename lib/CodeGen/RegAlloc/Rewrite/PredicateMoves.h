@@ -1,7 +1,8 @@
 //===- PredicateMoves.h - Lower copies and spills of predicates -*- C++ -*-===//
 //
-// No move or store can read a predicate register. So a copy or spill becomes a
-// branch that sets a bit in another register, and a reload tests the bit:
+// No move or store can read a predicate register. So a copy or spill mostly
+// becomes a branch that sets a bit in another register, and a reload tests the
+// bit:
 //
 //   spill p0.x        =>       and hr5.x, hr5.x, ~1
 //                              br !p0.x, next
@@ -11,7 +12,7 @@
 //
 // Up to 16 spilled predicates use the bits of one register, mostly a half
 // register, that is free in the whole function. Further predicates are spilled
-// to private memory, and so are all if no register is free.
+// to private memory, and so are all if too few registers are free.
 //
 //===----------------------------------------------------------------------===//
 
