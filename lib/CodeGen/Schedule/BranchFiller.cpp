@@ -3,7 +3,7 @@
 // Hoists arithmetic from the successors and the join of a branch to before the
 // branch, even if only one side needs it. A branch waits for its condition
 // longer than arithmetic waits for an operand, which leaves issue slots idle:
-// the pass stops when these are filled, or after a few instructions. Most
+// the pass stops when these are filled, or after a few instructions. Many
 // kernels begin with such a branch, "if (i < n)".
 //
 //  bb.0:                              bb.0:

@@ -12,8 +12,8 @@
 //   %b = UCMP32ri %n, 4              bb.2:
 //   BRANCH %b, %bb.4                   BRANCH %b, %bb.4
 //
-// Up to three instructions move, if they can be speculated, if both blocks are
-// in the same loop, and if a predicate register is free that no call in between
+// A few instructions move, if they can be speculated, if both blocks are in the
+// same loop, and if a predicate register is free that no call in between
 // clobbers.
 //
 //===----------------------------------------------------------------------===//

@@ -3,9 +3,10 @@
 // Determines which memory accesses can't be reordered, and adds edges between
 // them to the dependence graph of a scheduler. Accesses to different objects or
 // address spaces are independent. Calls, fences, volatile accesses, and atomic
-// operations outside of local memory are barriers for all others. An atomic
-// operation in local memory may take a lock, which can protect any memory: only
-// loads of global or unchanging memory can be reordered with it.
+// operations are barriers: only loads of unchanging memory can be reordered
+// with them. An atomic operation in local memory can also be reordered with
+// loads of global memory, but not with other accesses, since it may take a lock
+// that protects them.
 //
 //===----------------------------------------------------------------------===//
 

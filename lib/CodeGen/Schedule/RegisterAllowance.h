@@ -2,8 +2,7 @@
 //
 // Measures the register pressure of a function, and how far a scheduler may
 // increase it without lowering occupancy too far. Hiding latency by scheduling
-// makes live ranges longer, but other waves hide the latency of memory better
-// than any schedule.
+// makes live ranges longer, but other waves hide latency, too.
 //
 //===----------------------------------------------------------------------===//
 
