@@ -1,7 +1,7 @@
 //===- Arithmetic.cpp - Select arithmetic and bitwise operations ----------===//
 //
 // Selects additions, subtractions, multiplications, shifts and bitwise
-// operations. Also has the functions by which other files emit arithmetic. Of
+// operations. Also has functions by which other files emit arithmetic. Of
 // these, BuildALU2MI() handles the limits of operands: a constant becomes an
 // immediate if it fits, otherwise a move to a register, and of two constant
 // registers one is copied to a general register.

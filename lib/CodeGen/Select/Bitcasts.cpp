@@ -4,8 +4,8 @@
 // number of registers: each component has its own register, even if it has only
 // 8 or 16 bits, and two if it has 64.
 //
-// Also has the functions that copy registers, for example from constant
-// registers to general registers for operands that can't read constants.
+// Also has functions that copy registers, for example from constant registers
+// to general registers for operands that can't read constants.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,11 +1,11 @@
 //===- Division.cpp - Expand division and remainder -----------------------===//
 //
 // The GPU has no division: quotients of integers and of floating-point numbers
-// are computed with the reciprocal of the divisor, which is accurate to about
-// 23 bits. That is enough for floating point, and for integers that are known
-// to have at most 16 significant bits. The quotients of other 32-bit integers
-// are estimated in two steps, with roundings and biases that never make the
-// result too large, and then corrected by a comparison.
+// are computed with the reciprocal of the divisor, which isn't exact. It is
+// accurate enough for floating point, and for integers that are known to have
+// at most 16 significant bits. The quotients of other 32-bit integers are
+// estimated in two steps, with roundings and biases that never make the result
+// too large, and then corrected by a comparison.
 //
 // With `enable-idiv-algo=0`, older algorithms divide integers. Their estimates
 // can also be too large.

@@ -4,9 +4,9 @@
 // - A conditional branch reads its condition from a predicate register. So a
 //   comparison writes to a predicate register if only branches, and kills of
 //   pixels, use its result.
-// - Votes, whose condition depends on all lanes of a wave ("any", "all"), have
-//   branch instructions of their own. So does `getone`, which elects one of the
-//   active lanes: that lane falls through, and the others branch.
+// - Votes, whose condition depends on several lanes of a wave ("any", "all"),
+//   have branch instructions of their own. So does `getone`, which elects one
+//   of the active lanes: that lane falls through, and the others branch.
 // - A switch becomes a chain of blocks with a comparison and a branch for each
 //   case.
 // - Kernels and shaders end with END; other functions return their result in

@@ -2,12 +2,11 @@
 //
 // Sets up the code generator's state for a function that is being selected.
 // Before its first block:
-// - Adds the functions of shaders to the call graph. If a shader has barriers
-//   and several functions, limits the registers of those that the driver can
-//   start.
+// - Adds the functions of shaders to the call graph. Barriers can limit the
+//   registers of a shader with several functions.
 // - Selects the layout of private memory: interleaved for the lanes of a wave
-//   if the options allow it, and the chip, the kind of program and all accesses
-//   of the function support it; otherwise contiguous for each lane.
+//   if the options, the chip, the kind of program and the function allow that;
+//   otherwise contiguous for each lane.
 // - Records the constant registers of promoted constants, and assigns registers
 //   to the values that exist when a program starts, such as the local ID.
 //

@@ -1,7 +1,7 @@
 //===- Globals.cpp - Create registers for global variables ----------------===//
 //
 // Inputs, outputs, uniforms and constants are global variables in IR that are
-// kept in registers. The module's metadata has a record for each
+// kept in registers. The module's metadata has records for most of them
 // (SymbolAllocInfo.h), which may specify a physical register. The functions
 // here create virtual registers for them, with that register as a hint, or use
 // constant registers directly.

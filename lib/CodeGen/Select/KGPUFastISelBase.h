@@ -5,10 +5,11 @@
 // values in constant registers.
 //
 // Blocks are selected in reverse post-order, but the instructions of a block
-// from the bottom up. A user therefore creates the registers of its operands
-// before these are selected. An instruction without side effects that has no
-// registers by then is dead, or its users have folded it, unless another block
-// or a PHI uses it: markLiveValues() finds these instructions before selection.
+// from the bottom up. A user in the same block therefore creates the registers
+// of its operands before these are selected. An instruction without side
+// effects that has no registers by then is dead, or its users have folded it,
+// unless another block or a PHI uses it: markLiveValues() finds these
+// instructions before selection.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,9 +1,9 @@
 //===- PhisAndAllocas.cpp - Select PHI nodes and allocas ------------------===//
 //
-// Allocas become stack objects, whose addresses are materialised where they are
-// used. A PHI node becomes one machine PHI for each of its registers, after all
-// blocks have been selected. Incoming constants are materialised at the end of
-// the predecessors.
+// Allocas become stack objects, whose addresses are materialised in each block
+// that needs them. A PHI node becomes one machine PHI for each of its
+// registers, after all blocks have been selected. Incoming constants are
+// materialised at the end of the predecessors.
 //
 //===----------------------------------------------------------------------===//
 

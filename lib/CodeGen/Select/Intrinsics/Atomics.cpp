@@ -2,9 +2,9 @@
 //
 // Selects atomic operations on memory, from IR instructions and from
 // intrinsics. Fences enclose an IR instruction if its memory order requires
-// that: before it for a release, after it for an acquire. The scope and the
-// address space determine which fences. Intrinsics have no memory order, and
-// get no fences.
+// that: before it for a release, after it for an acquire. Which fences these
+// are also depends on the scope and the address space. Intrinsics have no
+// memory order, and get no fences.
 //
 // Also selects intrinsics for these fences alone, for the addresses of the
 // locks that built-in functions use, and for the wave size.

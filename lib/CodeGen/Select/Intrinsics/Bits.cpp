@@ -3,7 +3,7 @@
 // Selects intrinsics that work on the bits of an integer:
 //
 // - insertion of a bit field, population count, leading and trailing zeros,
-// - a shift whose result is masked or combined with another value,
+// - pairs of operations, such as a shift whose result is masked,
 // - access to the two halves of a 64-bit integer, which are separate registers.
 //
 //===----------------------------------------------------------------------===//

@@ -6,8 +6,7 @@
 //   their arguments. These are computed in consecutive registers if possible,
 //   and otherwise copied there.
 // - icombine2 to icombine64, and the same for floats, have no result. They only
-//   hint that their arguments should get consecutive registers, and have no
-//   effect if these are more than four.
+//   hint that their arguments should get consecutive registers.
 // - cat returns 32 bits: 16 bits of its first argument, above 16 bits of its
 //   second one. A constant selects the high or low half of each.
 //

@@ -1,11 +1,11 @@
 //===- MarkerCalls.cpp - Select markers and debug values ------------------===//
 //
 // Selects calls that mostly become no machine code:
-// - markers for later passes: where unrolled code begins and ends, and which
-//   registers contain the address of the profile counters,
+// - markers: where unrolled code begins and ends, and which registers contain
+//   the address of the profile counters,
 // - the values of variables for debuggers (DBG_VALUE),
 // - the sub-group size, a pseudo instruction that later becomes a constant,
-// - requests to clear all registers, or to write them to memory for debugging.
+// - requests to clear registers, or to write them to memory for debugging.
 //
 // Also reports an error for calls of intrinsics that aren't supported.
 //

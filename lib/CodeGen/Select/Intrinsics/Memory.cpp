@@ -7,7 +7,7 @@
 // - loads of a single component of a vector (Scalarize.cpp splits vector loads
 //   into these),
 // - loads and stores of the part of local memory that is private to a wave,
-// - exclusive loads and stores, for compare-and-swap loops,
+// - exclusive loads and stores,
 // - loads and stores of global memory that are coherent with other devices, and
 //   prefetches.
 //

@@ -5,8 +5,8 @@
 // waits for the accesses of its own wave, to local memory, global memory or
 // images; so does a barrier of a sub-group.
 //
-// If a fence has an acquire or release order, its scope determines the
-// instruction. If the scope includes other devices, that cleans or invalidates
+// If a fence has an acquire or release order, the instruction also depends on
+// its scope. If the scope includes other devices, that cleans or invalidates
 // the data cache. On newer chips (KF_ATOMIC_ORDERING_FENCES), an acquire beyond
 // the work-group also invalidates the cache of constants. The instruction
 // `fence` of IR becomes a plain fence on older chips, for a release, and if it

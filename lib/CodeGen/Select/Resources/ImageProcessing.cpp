@@ -9,8 +9,8 @@
 //
 // There is an opcode for each operation. Chips since the Mk5 have a common
 // opcode, IMG_BINDLESS, which has the operation as an operand, for images that
-// are accessed by bindless descriptors. Coordinates are converted to float,
-// except for convolutions, and results from float to the type of the call.
+// are accessed by bindless descriptors. Most operations need float coordinates,
+// and the results are floating-point numbers: other types are converted.
 //
 //===----------------------------------------------------------------------===//
 

@@ -4,10 +4,11 @@
 // operands that identify images, samplers and buffers, and the coordinates.
 //
 // Texture instructions have a texture and maybe a sampler in source 2: as
-// immediates if their numbers are small, else in two registers. Bindless
-// resources are numbered from a base. If texture and sampler have different
-// bases, or a base above 7, the address register HW_A1 contains the base of the
-// sampler and, if both numbers are immediates, one of these numbers.
+// immediates if their numbers are small constants, else in two registers.
+// Bindless resources are numbered from a base. If texture and sampler have
+// different bases, or a base above 7, the address register HW_A1 contains the
+// base of the sampler and, if both numbers are immediates, one of these
+// numbers.
 //
 // Earlier passes have replaced images, samplers and buffers in IR with these
 // numbers.
