@@ -1,10 +1,10 @@
 //===- ValueTypes.cpp - Legal value types and their register classes ------===//
 //
-// Widths of integers are rounded up to 8, 16, 32 or 64 bits, except for i1. The
-// class of a register depends on the width of its component: full registers
+// Widths of integers are rounded up to 8, 16, 32 or 64 bits; i1 is legal, too.
+// The class of a register depends on the width of its component: full registers
 // hold 32 bits, half registers at most 16 bits, and a 64-bit integer takes two
 // full registers. Types without a register class, such as double, are reported
-// as an error, and so are vectors that need more than 64 registers.
+// as an error, and so are vectors that need too many registers.
 //
 //===----------------------------------------------------------------------===//
 

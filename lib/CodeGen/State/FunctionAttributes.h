@@ -3,15 +3,15 @@
 // A table of attributes that a kernel has because of its own code or that of
 // the functions that it calls, such as whether it has barriers. The program
 // object and later passes use it; LLVM's function attributes are something
-// else. A pass sets an attribute of the function that it compiles, and all
-// kernels that call the function, directly or not, inherit it:
+// else. A pass sets an attribute of the function that it compiles, and usually
+// all kernels that call the function, directly or not, inherit it:
 //
 //   TM.Functions.note(F, KGPU::FuncHasBarrier);
 //
 // Before instruction selection, the call-graph pass adds all kernels to the
 // table, and all functions that they call. For each kernel, it also records the
 // depth of its calls. Functions of shaders are added when they are selected.
-// Attributes of functions that aren't in the table are ignored.
+// Flags of functions that aren't in the table are ignored.
 //
 //===----------------------------------------------------------------------===//
 

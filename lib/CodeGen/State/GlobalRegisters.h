@@ -3,8 +3,8 @@
 // Work-item IDs, uniforms, and the inputs and outputs of shaders are globals in
 // IR that have a register instead of an address. This class stores a record for
 // each of them: instruction selection creates it, register allocation adds the
-// physical register, and the program object contains the records of all
-// globals.
+// physical register, and the encoder writes the symbols of the program object
+// from these records.
 //
 // There are two copies of each record: in a map by register, which is cleared
 // before the next function is selected, and in a list for the whole module.
