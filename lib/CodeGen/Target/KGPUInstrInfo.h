@@ -3,7 +3,7 @@
 // Implements LLVM's TargetInstrInfo: analyses, inserts and removes branches,
 // copies registers, emits spills and reloads, and verifies instructions
 // (Instr/Legality.cpp). It also inherits the target's own queries about
-// instructions, which all machine passes use.
+// instructions, for all machine passes.
 //
 // The condition that analyzeBranch() returns and insertBranch() expects
 // consists of the opcode as an immediate, the operands of the branch without

@@ -1,15 +1,15 @@
 //===- KGPUFrameLowering.h - Stack frames in private memory -----*- C++ -*-===//
 //
-// Emits prologues and epilogues, and lays out frames. The hardware has no call
-// stack: `HW_SP` is a placeholder, which the encoder replaces with a general
+// Emits prologues and epilogues, and lays out frames. The hardware has no stack
+// pointer: `HW_SP` is a placeholder, which the encoder replaces with a general
 // register. It contains the offset of the end of the current frame in the
 // private memory of the lane. Kernels and shaders that need a stack initialise
 // it with their frame size.
 //
-// Called functions add their frame size to the stack pointer until they return;
-// in OpenCL programs, functions with a small frame and without calls needn't.
-// Most also save `HW_TREG16` and `HW_TREG32`, the temporary registers of the
-// passes after register allocation.
+// Called functions that need a frame add its size to the stack pointer until
+// they return; in OpenCL programs, functions with a small frame and without
+// calls needn't. They can also save `HW_TREG16` and `HW_TREG32`, the temporary
+// registers of the passes after register allocation.
 //
 //===----------------------------------------------------------------------===//
 

@@ -4,8 +4,8 @@
 // hardware operand ("ISA operand") consists of one or several consecutive
 // machine operands: a vector of its registers, an address of its base, index
 // and offset. Destinations precede sources. After them, machine operands are
-// attributes of the instruction, and the last explicit one is its modifier
-// word.
+// attributes of the instruction, and the last explicit one usually is its
+// modifier word.
 //
 //===----------------------------------------------------------------------===//
 

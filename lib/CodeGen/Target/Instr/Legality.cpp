@@ -1,11 +1,11 @@
 //===- Legality.cpp - Verify the operands of instructions -----------------===//
 //
-// Implements KGPUInstrInfo::verifyInstruction(): restrictions of the hardware
-// on constant registers, immediates, modifiers, repeat counts and vectors. An
-// instruction that violates a restriction would be encoded to a word that
-// computes something else, or its encoder would end the request. Operand types
-// and register classes are in the instruction's description, which LLVM's
-// verifier checks by itself.
+// Implements KGPUInstrInfo::verifyInstruction(): restrictions on constant
+// registers, immediates, modifiers, repeat counts and vectors. An instruction
+// that violates a restriction can be encoded to a word that computes something
+// else, its encoder can end the request, or passes can miss registers that it
+// accesses. Operand types and register classes are in the instruction's
+// description, which LLVM's verifier checks by itself.
 //
 //===----------------------------------------------------------------------===//
 

@@ -5,13 +5,12 @@
 // registers the result occupies, the fewer are preserved.
 //
 // A large function needs many registers, and would have to save most of them.
-// So internal functions that compute more than 50 values only preserve the
-// registers that a function with a result of 16 registers preserves:
-// getNumReturnElements() returns at least 16 for them. The first call in a
-// block counts as 50 values, and the instructions after it don't count.
+// So large internal functions preserve no more registers than functions with a
+// large result (getNumReturnElements()).
 //
-// With the option enable-ipra, functions preserve no register, and callers use
-// the register masks of the callees that have been compiled before them.
+// With the option enable-ipra, functions preserve no register. Callers can also
+// rely on registers that a callee doesn't use, if it has been compiled before
+// them.
 //
 //===----------------------------------------------------------------------===//
 

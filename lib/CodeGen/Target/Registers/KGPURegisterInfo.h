@@ -5,9 +5,9 @@
 // registers. Uniform registers always do, up to u3, general registers only in
 // the mode "single pool" (tryEnableSinglePool). Use the alias queries below.
 //
-// The components of the constant file are registers, too, with numbers after
-// all others. constReg() and getConstIndex() convert between an index in the
-// constant file and the number of the register.
+// The components of the constant file are registers, too. constReg() and
+// getConstIndex() convert between an index in the constant file and the number
+// of the register.
 //
 //===----------------------------------------------------------------------===//
 

@@ -10,7 +10,7 @@
 //   a value for the address register A1, in instructions that use it;
 //   in bindless instructions the modes of sources 1 and 2, the sampler base and
 //   the texture base;
-//   the sampler attributes.
+//   the sampler attributes, in instructions that have them.
 // The identifiers of texture and sampler are sources, and precede these.
 // Queries for them also accept ITEX and ITEXMUL, pseudo instructions for
 // samples that the pixel interpolator executes.
