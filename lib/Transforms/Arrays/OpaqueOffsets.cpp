@@ -5,7 +5,7 @@
 // chain of selects and GEPs with constant indexes. SROA replaces each GEP of a
 // select with a select of two GEPs, one for each operand. In short chains, that
 // allows it to promote the array to registers. With dozens of selects, it only
-// makes the code grow with the cube of their number.
+// makes the code much larger.
 //
 // Two passes prevent that. HideOffsets runs before SROA, and replaces the first
 // index of each GEP in a long chain with a freeze instruction, since SROA only

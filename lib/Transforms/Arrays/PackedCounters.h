@@ -1,11 +1,11 @@
 //===- PackedCounters.h - Pack private counters into a word (SWAR) --------===//
 //
-// A private array with variable indexes remains in memory. But if the program
-// only uses it for small counters, all of them may fit into one 32-bit word,
-// which can be in a register. All stores to the array have to be increments or
-// store constants, and trip counts and the known bits of the increments have to
-// show that no counter outgrows its part of the word. An increment is then a
-// shift and an addition, and a load is a shift and a mask:
+// A private array with variable indexes usually remains in memory. But if the
+// program only uses it for small counters, all of them may fit into one 32-bit
+// word, which can be in a register. All stores to the array have to be
+// increments or store constants, and trip counts and the known bits of the
+// increments have to show that no counter outgrows its part of the word. An
+// increment is then a shift and an addition, and a load is a shift and a mask:
 //
 //   %n = load i32, %counts + %i              %one = shl i32 1, 8 * %i
 //   store i32 (%n + 1), %counts + %i   =>    %new = add i32 %all, %one

@@ -1,7 +1,7 @@
 //===- VectorReplacement.cpp - Move private arrays to registers or tables -===//
 //
 // SROA can't promote a private array with variable indexes. This pass replaces
-// such an array with the first of these that is possible and profitable:
+// such an array with one of these, if that is possible and profitable:
 // - a table in constant memory, if each element is stored at most once, with a
 //   constant value, and before all loads
 // - IR vectors, which become registers, if most accesses have constant indexes
