@@ -7,8 +7,6 @@
 // - asin, acos and atan with polynomials
 // - the flush of denormal 16-bit values to 0 with integer operations
 //
-// All operands are scalars.
-//
 //===----------------------------------------------------------------------===//
 
 #include "Transforms/Expansion/ExpandedCall.h"

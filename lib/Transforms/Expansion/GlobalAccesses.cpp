@@ -3,8 +3,8 @@
 // Replaces the intrinsics by which drivers access global memory with plain
 // loads and stores, which other passes can optimise. The operands of the
 // intrinsics are those of the hardware's load and store instructions: a base,
-// an index, and constants that are the offset or the scale. Instruction
-// selection folds the address arithmetic into such operands again where that is
+// an index, and constants that are the offset or the scale. IndexedAccesses.cpp
+// folds the address arithmetic into such operands again where that is
 // profitable.
 //
 // Also expands vstore_half, which converts floats to halves and stores them.

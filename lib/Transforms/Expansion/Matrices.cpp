@@ -4,8 +4,8 @@
 // matrix: each lane has some of its elements, in a vector that an intrinsic
 // annotates with the type and size of the matrix. This file removes the
 // annotations, and replaces multiply-adds of matrices with calls of routines
-// that the driver provides. The name of a routine contains the element types,
-// features of the GPU, and whether the routine uses local memory.
+// that the driver provides. The name of the multiply-add routine contains the
+// element types, features of the GPU, and whether it uses local memory.
 //
 //===----------------------------------------------------------------------===//
 

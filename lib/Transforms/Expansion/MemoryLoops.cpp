@@ -1,7 +1,7 @@
 //===- MemoryLoops.cpp - Expand long memcpy and memset to loops -----------===//
 //
-// Expands memcpy, memmove and memset to a loop if their length is unknown or
-// above 512 bytes. Instruction selection expands shorter ones to a sequence of
+// Expands memcpy, memmove and memset to a loop if they are long or their length
+// is unknown. Instruction selection expands shorter ones to a sequence of
 // accesses, which would cost too much code size and compile time for long ones.
 // Another pass expands copies of a shader's constant tables.
 //

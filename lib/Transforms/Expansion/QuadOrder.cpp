@@ -1,8 +1,8 @@
 //===- QuadOrder.cpp - Arrange the lanes of shaders in quads --------------===//
 //
 // Shaders can require that every four consecutive lanes form a quad, a square
-// of work-items, to compute derivatives. The hardware assigns work-items to
-// lanes row by row. This pass exchanges work-items of two adjacent rows:
+// of work-items, to compute derivatives. This file makes the hardware assign
+// work-items to lanes row by row, and exchanges those of two adjacent rows:
 //
 //   lanes:   0 1 2 3   ->   0 1 4 5
 //            4 5 6 7        2 3 6 7

@@ -11,8 +11,7 @@
 //                                 if (bits)
 //                                   atomic_or(address, bits)
 //
-// No ordinary sample remains: the result of the call, which has no texels,
-// becomes undefined.
+// No ordinary sample remains, and the result of the call becomes undefined.
 //
 //===----------------------------------------------------------------------===//
 

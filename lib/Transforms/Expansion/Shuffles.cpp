@@ -5,9 +5,10 @@
 // broadcast, and move values between all lanes at the same offset, if the lane
 // or the offset is uniform.
 //
-// For other shuffles, newer chips can read from any lane. On older ones,
-// kernels exchange the values through local memory. If there is no space, and
-// in shaders, a loop broadcasts the value of one lane in each iteration.
+// For other shuffles, newer chips can read from any lane. Otherwise, kernels
+// and some compute shaders exchange the values through local memory. If there
+// is no space, and in other shaders, a loop broadcasts the value of one lane in
+// each iteration.
 //
 // Also lowers shuffles within a quad, the four lanes of adjacent pixels.
 //

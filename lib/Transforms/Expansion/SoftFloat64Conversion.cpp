@@ -1,9 +1,9 @@
 //===- SoftFloat64Conversion.cpp - Lower double precision to integers -----===//
 //
 // Replaces double-precision values with 64-bit integers that have the same
-// bits, and arithmetic on them with calls of the built-in library. It replaces
-// one instruction at a time, with bitcasts of the operands and the result, and
-// folds the bitcasts at the end:
+// bits, and most arithmetic on them with calls of the built-in library. It
+// replaces one instruction at a time, with bitcasts of the operands and the
+// result, and folds the bitcasts at the end:
 //
 //   %x = fadd double %a, %b   =>   %c = bitcast double %a to i64
 //                                  %d = bitcast double %b to i64
