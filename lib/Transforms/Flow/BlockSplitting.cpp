@@ -1,9 +1,7 @@
 //===- BlockSplitting.cpp - Split blocks of thousands of instructions -----===//
 //
-// Splits basic blocks every 2,000 instructions, and merges them again after the
-// passes in between. Some of these take quadratic time in the length of a
-// block, since they compare adjacent instructions or query which of two comes
-// first: minutes for the blocks of some generated programs.
+// Splits very long basic blocks, and merges the parts again after the passes in
+// between. Some of these take quadratic time in the length of a block.
 //
 //===----------------------------------------------------------------------===//
 

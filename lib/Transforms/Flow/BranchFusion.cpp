@@ -7,21 +7,21 @@
 // and PHIs pass these to the common code:
 //
 //   left:                            left:
-//     %i = sub %x, 1                   %i = sub %x, 1
-//     %a = load %row + %i              br label %both
-//     ... (branches on %a)           above:
-//     br label %end                    %j = sub %x, %w
-//   above:                     =>      br label %both
-//     %j = sub %x, %w                both:
-//     %b = load %row + %j              %k = phi [ %i, %left ], [ %j, %above ]
-//     ... (branches on %b)             %a = load %row + %k
-//     br label %end                    ...
-//   end:                               br label %end
+//     %i = sub %x, 1                   br label %both
+//     %a = load %row + %i            above:
+//     ... (branches on %a)             br label %both
+//     br label %end                  both:
+//   above:                     =>      %k = phi [ 1, %left ], [ %w, %above ]
+//     %j = sub %x, %w                  %i = sub %x, %k
+//     %b = load %row + %j              %a = load %row + %i
+//     ... (branches on %b)             ...
+//     br label %end                    br label %end
 //
 // Only merges three arms or more (the example shows two), in kernels, if the
 // first block of each loads a value and ends with a conditional branch. Keeps
-// arms if all branches to them are uniform, or if one of the arms loads from a
-// uniform address. Arms may contain further control flow, but no loops.
+// arms if the switch or all of the nested branches are uniform, or if one of
+// the arms loads from a uniform address. Arms may contain further control flow,
+// but no loops.
 //
 // Without this, a switch whose cases load different adjacent elements takes 1.4
 // times as many issue slots.
