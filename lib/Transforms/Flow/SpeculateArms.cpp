@@ -4,7 +4,7 @@
 // execute. An arm is the block between the branch and the join of both paths.
 // Which arms are cheap depends on the program:
 //
-// - If the user sets a limit for their cost, by options, by the attribute
+// - If the user sets a limit for their cost, by an option, by the attribute
 //   kstr_scheduler_hint of a kernel or by flags of the module: arms within that
 //   limit.
 // - In kernels without a limit: arms that mostly wait, such as chains of

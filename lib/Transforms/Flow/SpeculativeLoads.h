@@ -8,10 +8,9 @@
 // But if all lanes access another address near the branch, before or after it,
 // these lanes can load from there instead, and ignore the result:
 //
-//   if (x > 0)                       p = x > 0 ? &a[x - 1] : &a[x];
-//     s += a[x - 1];          ->     v = *p;
-//   s += a[x];                       s = x > 0 ? s + v : s;
-//                                    s += a[x];
+//   if (x > 0)                       v = a[x > 0 ? x - 1 : x];
+//     s += a[x - 1];          ->     s = x > 0 ? s + v : s;
+//   s += a[x];                       s += a[x];
 //
 //===----------------------------------------------------------------------===//
 

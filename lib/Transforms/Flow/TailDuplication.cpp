@@ -6,15 +6,19 @@
 // can be simplified. Calls of functions are inlined at once, since the inliner
 // has run before with an unknown argument.
 //
-//   seven:                                      seven:
-//     br label %end                               %a = call @f(%x, 7)
-//   nine:                                         ...
-//     br label %end                               ret %a
-//   end:                                    =>  nine:
-//     %n = phi [ 7, %seven ], [ 9, %nine ]        %b = call @f(%x, 9)
-//     %a = call @f(%x, %n)                        ...
-//     ...                                         ret %b
-//     ret %a
+//   seven:                                    seven:
+//     br label %end                             br label %end
+//   nine:                                     nine:
+//     br label %end                             br label %copy
+//   end:                                      copy:
+//     %n = phi [ 7, %seven ], [ 9, %nine ] =>   %b = call @llvm.powi(%x, 9)
+//     %a = call @llvm.powi(%x, %n)              ...
+//     ...                                       ret %b
+//     ret %a                                  end:
+//                                               %n = phi [ 7, %seven ]
+//                                               %a = call @llvm.powi(%x, %n)
+//                                               ...
+//                                               ret %a
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,7 +1,7 @@
 //===- DivRemIdioms.h - Avoid divisions in index arithmetic -----*- C++ -*-===//
 //
-// A division or remainder takes some twenty instructions. Several patterns of
-// index arithmetic need no division, or only one:
+// A division or remainder takes many instructions. Several patterns of index
+// arithmetic need no division, or only one:
 //
 //   (i / w + 1) * w + i % w   ->   i + w                       rows and columns
 //   (i % w + 1) % w           ->   i % w + 1, or 0 if it is w  ring buffers

@@ -1,8 +1,8 @@
 //===- Parity.h - Recognise parity computations -----------------*- C++ -*-===//
 //
 // Programs compute the parity of an integer by xoring its halves until one bit
-// remains, or with a table for the last bits, mostly four. The GPU has an
-// instruction that counts bits:
+// remains, or with a table for the last bits. The GPU has an instruction that
+// counts bits:
 //
 //   x ^= x >> 16, x ^= x >> 8, x ^= x >> 4       ->  ctpop(x) & 1
 //   x ^= x >> 2, x ^= x >> 1, x & 1

@@ -5,10 +5,10 @@
 // channels. The texture unit answers them for images that are only read, and
 // the memory unit for all others, of which it only accesses one mip level.
 //
-// A hardware query returns all sizes, or all properties of the format, in one
-// vector. This file extracts the components that the program needs, whose order
-// depends on the unit. It also converts the results of queries that the driver
-// has lowered, if they don't have the type that the hardware returns.
+// Most hardware queries return all sizes, or all properties of the format, in
+// one vector. This file extracts the components that the program needs, whose
+// order depends on the unit. It also converts the results of queries that the
+// driver has lowered, if they don't have the type that the hardware returns.
 //
 //===----------------------------------------------------------------------===//
 
