@@ -8,7 +8,7 @@
 // - Pointers to a constant table of a shader, which may be in registers and has
 //   no address.
 // - Private and generic pointers, if the program has blocks (closures) that
-//   capture an image or sampler: such a pointer may point to the captured
+//   capture an image, sampler or pipe: such a pointer may point to the captured
 //   variable.
 //
 //===----------------------------------------------------------------------===//

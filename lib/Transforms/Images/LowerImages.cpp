@@ -1,9 +1,8 @@
 //===- LowerImages.cpp - Lower image functions to accesses by slot --------===//
 //
-// Lowers the front end's intrinsics for images and samplers, such as reads,
-// writes and queries, to those that instruction selection supports. These refer
-// to an image or sampler by its slot, the index by which the hardware finds its
-// descriptor.
+// Lowers intrinsics for images and samplers, such as reads, writes and queries,
+// to those that instruction selection supports. These refer to an image or
+// sampler by its slot, the index by which the hardware finds its descriptor.
 //
 // In kernels, images and samplers are arguments, or samplers are constants, and
 // this pass assigns their slots (ResourceSlots.h). In shaders, the driver has

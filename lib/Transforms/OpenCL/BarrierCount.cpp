@@ -5,9 +5,9 @@
 // number of calls of llvm.opencl.barrier before the optimisation, and another
 // one compares it afterwards. Any other number is an error, also a lower one.
 //
-// Only modules of other front ends contain that barrier. Ours emits
-// llvm.kstr.barrier, which may be duplicated by unrolling: all work-items still
-// execute the same copy.
+// Only modules of other front ends contain that barrier. Ours emits others,
+// which may be duplicated by unrolling: all work-items still execute the same
+// copy.
 //
 //===----------------------------------------------------------------------===//
 
