@@ -5,7 +5,7 @@
 // a vector of its arguments.
 //
 // Off by default: LLVM's passes optimise insertelement, but not these calls.
-// Scalarize.cpp later creates them for all vectors that remain.
+// Scalarize.cpp later creates them for vectors that remain.
 //
 //===----------------------------------------------------------------------===//
 

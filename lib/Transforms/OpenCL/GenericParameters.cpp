@@ -6,7 +6,7 @@
 // pointers, private and local addresses need one register instead of two, and
 // no access has to find out at run time where its address leads.
 // InferAddressSpaces, which doesn't look across calls, then rewrites the uses
-// in the function.
+// in the function, and removes the casts of the arguments.
 //
 //   define internal i32 @get(i32 addrspace(4)* %p)
 //   %p = addrspacecast i32* %array to i32 addrspace(4)*

@@ -1,7 +1,7 @@
 //===- GlobalPacking.cpp - Merge global variables -------------------------===//
 //
 // The address of each program-scope variable and constant table occupies
-// constant registers. If a program has more than 96 such variables, this pass
+// constant registers. If a program has too many such variables, this pass
 // merges those of the same address space into one structure, so that they share
 // its address.
 //

@@ -6,8 +6,8 @@
 //   x / sqrt(y)   ->   x * rsq(y)    if all users of the root are divisions by
 //                                    it that allow contraction
 //
-// The GPU computes reciprocals in single precision, with an error of one or two
-// ULP; OpenCL allows 2.5 ULP for a division. The hardware flushes denormal
+// The GPU computes reciprocals in single precision, accurately enough for the
+// 2.5 ULP that OpenCL allows for a division. The hardware flushes denormal
 // results to zero. That would include the reciprocals of very large divisors,
 // although x / y may be a normal number. Therefore, large divisors are scaled
 // first, together with x, unless the division allows reciprocals (arcp).

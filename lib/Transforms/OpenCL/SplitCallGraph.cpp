@@ -4,10 +4,9 @@
 // then load the code of one kernel alone. The first kernel that reaches a
 // function uses the original, and other kernels get copies.
 //
-// All kernels keep sharing their functions if the copies would be larger than
-// the program and have more than 10,000 instructions, or if kernels enqueue
-// others or communicate through pipes: the runtime then needs these kernels
-// together.
+// All kernels keep sharing their functions if the copies would be large, and
+// larger than the program, or if kernels enqueue others or communicate through
+// pipes: the runtime then needs these kernels together.
 //
 //===----------------------------------------------------------------------===//
 
