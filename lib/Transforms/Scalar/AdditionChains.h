@@ -10,8 +10,8 @@
 //   %s = add %sum, %a            =>   %b = mul ...
 //   %t = add %s, %b                   %t = add %s, %b
 //
-// Only for chains of at least ten adds that are far enough apart, begin with a
-// PHI and end in one, such as the sum of an unrolled loop.
+// Only for long chains of adds that are far enough apart, begin with a PHI and
+// end in one, such as the sum of an unrolled loop.
 //
 //===----------------------------------------------------------------------===//
 

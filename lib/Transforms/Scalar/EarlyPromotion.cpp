@@ -10,8 +10,8 @@
 // - Variables with several stores become PHIs in loops and after branches. They
 //   are promoted after InstCombine, which can fold casts into loads and stores,
 //   but hardly into PHIs.
-// - In functions of more than 1,000 instructions, all variables are promoted
-//   here: these folds aren't worth the compile time.
+// - In large functions, all variables are promoted here: these folds aren't
+//   worth the compile time.
 //
 // Without this, real programs run 0.4 % longer, and a matrix-vector product
 // runs 2.6 times as long.

@@ -2,15 +2,15 @@
 //
 // Narrows the arithmetic of array indexes. If an index contains a size_t or a
 // long, all of it is computed in 64 bits. But buffers have at most 4 GB, so
-// that 32 bits are enough, unless the elements are bytes. The GPU adds only 32
-// bits at once, and the loop passes recognise only 32-bit induction variables.
-// Here, %id is known not to be negative:
+// that 32 bits are enough, unless the elements are bytes. That takes fewer
+// instructions, and 32-bit induction variables are easier to analyse. Here, %id
+// is known not to be negative:
 //
 //   %r = sext i32 %row to i64
 //   %g = zext i32 %id to i64             %w = add nsw i32 %row, %id
 //   %i = add i64 %r, %g             =>   %i = sext i32 %w to i64
 //   getelementptr inbounds float,        getelementptr inbounds float,
-//       float* %a, i64 %i                    float* %a, i64 %i
+//       float addrspace(1)* %a, i64 %i       float addrspace(1)* %a, i64 %i
 //
 // Modules whose metadata permits larger buffers are skipped. So are addresses
 // that anything but loads and stores uses, since they may be out of bounds.

@@ -6,9 +6,13 @@
 // would be lost:
 //
 //   %w = shufflevector %v, undef, <0, 1, 2, undef>
-//   %old = load <4 x float>, %p                  =>  store <3 x float> %v, %p
+//   %old = load <4 x float>, %p
 //   %new = shufflevector %old, %w, <4, 5, 6, 3>
 //   store <4 x float> %new, %p
+// =>
+//   %w = shufflevector %v, undef, <0, 1, 2, undef>
+//   %xyz = shufflevector %w, poison, <0, 1, 2>
+//   store <3 x float> %xyz, %p
 //
 // Private vectors remain as they are, since they may still be promoted to
 // registers. In functions with such stores, also loads single elements instead
