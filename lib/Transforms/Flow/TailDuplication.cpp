@@ -10,8 +10,8 @@
 //     br label %end                             br label %end
 //   nine:                                     nine:
 //     br label %end                             br label %copy
-//   end:                                      copy:
-//     %n = phi [ 7, %seven ], [ 9, %nine ] =>   %b = call @llvm.powi(%x, 9)
+//   end:                                  =>  copy:
+//     %n = phi [ 7, %seven ], [ 9, %nine ]      %b = call @llvm.powi(%x, 9)
 //     %a = call @llvm.powi(%x, %n)              ...
 //     ...                                       ret %b
 //     ret %a                                  end:
