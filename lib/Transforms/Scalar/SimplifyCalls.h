@@ -1,7 +1,7 @@
 //===- SimplifyCalls.h - Simplify calls of GPU intrinsics -------*- C++ -*-===//
 //
-// Peephole simplifications of intrinsics that InstCombine doesn't know, such as
-// multiplications with narrow factors, minima and maxima, and shuffles:
+// Peephole simplifications of intrinsics, such as multiplications with narrow
+// factors, minima and maxima, and shuffles:
 //
 //   mad(x, 1.0, y)                    ->  x + y
 //   min(max(min(x, 1000), 0), 255)    ->  min(max(x, 0), 255)

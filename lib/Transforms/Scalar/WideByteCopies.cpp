@@ -1,9 +1,9 @@
 //===- WideByteCopies.cpp - Copy byte vectors as 32-bit words -------------===//
 //
-// Loads and stores vectors of bytes or shorts as 32-bit words if they are only
-// copied, and aligned to words. An access transfers at most four registers, and
-// each byte occupies a separate one, so that the copy on the left needs four
-// loads and four stores. It takes 32 cycles, the copy on the right 12:
+// Copies aligned vectors of bytes or shorts as 32-bit words. An access
+// transfers at most four registers, and each byte occupies a separate one, so
+// that the copy on the left needs four loads and four stores, the one on the
+// right only one of each:
 //
 //   %v = load <16 x i8>, %p    =>   %v = load <4 x i32>, %p
 //   store %v, %q                    store %v, %q

@@ -4,7 +4,8 @@
 // doesn't write, and the units work concurrently. This pass moves the reads of
 // a resource from one unit to the other if that makes the workloads of the two
 // units and the ALU more equal. Image lowering or the driver has marked the
-// reads that can move, and those that move in any case (BalancingHint.h).
+// reads that can move (BalancingHint.h). Some marks request that regardless of
+// the workloads.
 //
 // The workloads are usually estimated for each set of control-equivalent
 // blocks, which execute equally often, and for all divergent blocks together
