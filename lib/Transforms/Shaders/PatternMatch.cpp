@@ -2,10 +2,10 @@
 //
 // Replaces calls of intrinsics in shaders with cheaper ones:
 //
-//   min(max(x, 0), c)         ->  clamp(min(x, c)), for c from 0 to 1
-//   shuffle(x, my_lane + n)   ->  shuffle_down(x, n)
-//   match(a) & match(b)       ->  match((a, b)), in MatchMerging.cpp
-//   kill(a || b)              ->  kill(a), kill(b), in KillSplitting.cpp
+//   min(max(x, 0), 0.5)      ->  clamp(min(x, 0.5))
+//   shuffle(x, my_lane + 1)  ->  shuffle_down(x, 1)
+//   match(a) & match(b)      ->  match((a, b)), in MatchMerging.cpp
+//   kill(a < 0 || b < 0)     ->  kill(a < 0), kill(b < 0), in KillSplitting.cpp
 //
 // clamp(x) limits x to the range from 0 to 1, without cost.
 //

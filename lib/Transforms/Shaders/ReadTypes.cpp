@@ -10,8 +10,7 @@
 // `reassoc` for this. The pass also narrows integers, except those that shaders
 // read with the texture unit, and widens halves, but only those of fetches.
 //
-// Some reads accept 16-bit coordinates. If theirs are extended from 16 bits,
-// they are passed without the extension.
+// Some reads accept 16-bit coordinates, so that these needn't be extended.
 //
 // If a shader loads the same row of a constant buffer as floats and as
 // integers, only the integers are loaded, and converted by a bitcast.
