@@ -1,8 +1,8 @@
 //===- SunkReads.cpp - Sink loads with several uses -----------------------===//
 //
-// Sinks loads and unfiltered texel reads into a successor of their block that
-// contains all their uses, so that they are only executed if the branch is
-// taken. InstCombine only sinks instructions with a single user.
+// Sinks intrinsics for loads and unfiltered texel reads into a successor of
+// their block that contains all their uses, so that they are only executed if
+// the branch is taken. InstCombine only sinks instructions with a single user.
 //
 // Reads don't move across writes to memory, except for reads of textures and
 // constant buffers, which the shader can't write. Reads in the entry block

@@ -4,8 +4,8 @@
 // allocas of its entry function. For that, all functions that use the variables
 // have to be inlined, which can multiply the code: if the functions for the
 // heights, normals and shadows of a landscape each have several calls of a
-// noise function that reads a variable, there can be almost a thousand copies
-// of the noise function.
+// noise function that reads a variable, there can be many copies of the noise
+// function.
 //
 // If inlining would add more than 5000 instructions, this merges the variables
 // into a struct, and passes its address to the functions as an additional
