@@ -1,6 +1,6 @@
 //===- RingBuffers.h - Unroll loops over private ring buffers ---*- C++ -*-===//
 //
-// A private array with variable indexes remains in memory. But if a loop uses
+// SROA can't promote a private array with variable indexes. But if a loop uses
 // the array as a ring buffer, its indexes repeat after some iterations.
 // Unrolled by that number of iterations, the loop only has constant indexes,
 // and the array can be promoted to registers:

@@ -1,13 +1,13 @@
 //===- UnrollPlan.h - Choose unroll factors ---------------------*- C++ -*-===//
 //
-// Chooses an unroll factor for each loop, and adds it to the loop's metadata
-// for LLVM's unroller, which runs later. The first of these that applies
-// determines the factor:
+// Chooses unroll factors, and adds them to the metadata of the loops for LLVM's
+// unroller, which runs later. The first of these that applies determines the
+// factor:
 // - a pragma, unless the unrolled loop would exceed the user's limit for these
-//   loops, or would take too long to compile,
+//   loops; a factor that would take too long to compile is lowered,
 // - options, and metadata of drivers,
 // - full unrolling, if that makes the indexes of private arrays constant
-//   (ArrayLoops.h), or folds so much that the code remains short (LoopNest.h),
+//   (ArrayLoops.h), or if the code is short after folding (LoopNest.h),
 // - partial unrolling, for ring buffers (RingBuffers.h), to hide latency, or to
 //   merge loads (PartialUnrolling.h).
 //
