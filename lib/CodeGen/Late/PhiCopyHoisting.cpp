@@ -1,10 +1,10 @@
 //===- PhiCopyHoisting.cpp - Hoist PHI copies (partial if-conversion) -----===//
 //
 // PHI elimination puts copies into the predecessors of a join, and some of
-// these blocks contain only copies. If the copied registers are dead in the
-// other successor of the branch, this pass hoists the copies above the branch,
-// where all lanes execute them. The empty block is then removed, if the branch
-// jumps to it:
+// these blocks contain only copies. If their results are dead in the other
+// successor of the branch, this pass hoists the copies above the branch, where
+// all lanes execute them. The empty block is then removed, if the branch jumps
+// to it:
 //
 //   BRANCH $p0_0, %bb.2              $r1_0 = FMOVrr $r0_1
 // bb.1:                              BRANCH $p0_0, %bb.3

@@ -1,9 +1,9 @@
 //===- Workarounds.h - Work around hardware errata --------------*- C++ -*-===//
 //
 // Some chips fail on certain instruction sequences, even if all latencies are
-// respected. These functions search the final code for such sequences, and
-// insert a NOP, a sync flag or another instruction. Most workarounds have their
-// own function, which only runs for chips that need it.
+// respected. These functions search the code for such sequences, and insert a
+// NOP, a sync flag or another instruction. Most workarounds have their own
+// function, which only runs for chips that need it.
 //
 //===----------------------------------------------------------------------===//
 

@@ -12,7 +12,7 @@
 // folded only if all of its uses are: otherwise it would still be needed.
 //
 // These forms exist from the Mk6 on. The Mk5 only has one with two half factors
-// and a full addend, and the Mk4 has none. On the Mk5, this pass also fuses
+// and a full addend, and the Mk4 has none. On the Mk5, this pass can also fuse
 // products of halves whose result is converted and added to a float.
 //
 //===----------------------------------------------------------------------===//

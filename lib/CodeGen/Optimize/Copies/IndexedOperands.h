@@ -9,8 +9,8 @@ class MachineInstr;
 
 namespace KGPU {
 
-/// Folds moves of dynamically indexed elements, of arrays in constant
-/// registers, into the arithmetic that uses them.
+/// Folds moves of dynamically indexed array elements into the arithmetic that
+/// uses them.
 bool foldIndexedOperands(MachineFunction &MF);
 
 /// Returns the opcode of \p User whose source \p Src is indexed by the

@@ -1,9 +1,9 @@
 //===- SharedHalves.cpp - Extract halves of registers without a move ------===//
 //
-// On most chips, half and full registers share their storage: a full register
-// consists of two half registers. Extracting the low or the high 16 bits then
-// needs no instruction if the allocator assigns the result to that half of the
-// source. This pass marks the candidates, truncations and shifts by 16, as
+// Half and full registers can share their storage: a full register consists of
+// two half registers. Extracting the low or the high 16 bits then needs no
+// instruction if the allocator assigns the result to that half of the source.
+// This pass marks the candidates, truncations and shifts by 16, as
 // EXTRACT_HALFREG:
 //
 //     %1:halfrc = CVTr %0 (u32 to u16)   =>   %1:halfrc = EXTRACT_HALFREG %0, 0

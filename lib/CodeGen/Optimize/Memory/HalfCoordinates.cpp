@@ -3,7 +3,7 @@
 // Reads of writable images accept their coordinates in half registers, and
 // sign-extend them. If all coordinates of a read are sign-extended from half
 // registers, and the extended values have no other use, the read uses the half
-// registers. For chips and drivers that set the option HalfCoordinates:
+// registers. Needs the option HalfCoordinates:
 //
 //     %2:fullrc = CVTr %0 (s16 to s32)
 //     %3:fullrc = CVTr %1 (s16 to s32)
