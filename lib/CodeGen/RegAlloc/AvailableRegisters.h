@@ -2,7 +2,7 @@
 //
 // Determines which physical registers the allocators may assign in a function:
 // those within its register budget, without a few temporaries for later passes.
-// Unless the budget is small, registers of fixed values, such as inputs and
+// Unless registers are scarce, those of fixed values, such as inputs and
 // outputs of shaders, are reserved for these. Both register allocators use this
 // class.
 //

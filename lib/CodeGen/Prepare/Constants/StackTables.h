@@ -2,7 +2,7 @@
 //
 // Shaders have no runtime that copies constant data to memory. If a table moves
 // neither to constant registers nor to a constant buffer, each function that
-// reads it starts with stores of the table to its own stack.
+// loads from it starts with stores of the table to its own stack.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,8 @@
 //===- BreakComplexExpr.cpp - Lower GEPs and 64-bit pointers to arithmetic ===//
 //
 // Constant expressions become instructions. GEPs to global, constant, local and
-// generic memory become two additions of bytes: first of the variable part of
-// the offset, which adjacent elements share, then of the constant part, which
+// generic memory become additions of bytes: first of the variable part of the
+// offset, which adjacent elements share, then of the constant part, which
 // memory accesses can include.
 //
 //   %p = gep [4 x float], %a, %i, 3    =>    %b = gep i8, %a, (shl %i, 4)

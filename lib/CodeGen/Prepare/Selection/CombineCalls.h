@@ -3,7 +3,7 @@
 // A call of llvm.kgpu.fcombine or llvm.kgpu.icombine is a hint that its
 // arguments should get consecutive registers. It has no other effect, but
 // counts as a use of its arguments. The functions below make these hints free:
-// they replace arguments that have no other users with undef, and remove
+// they replace arguments that are dead otherwise with undef, and remove
 // constants, which have no register, and PHI nodes that would need a copy in
 // each iteration.
 //

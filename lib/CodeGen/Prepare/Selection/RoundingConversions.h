@@ -2,7 +2,7 @@
 //
 // The GPU's conversions from floating point to integers can also round and
 // saturate. Programs round or clamp the value in a separate operation before
-// the conversion. These functions fold that operation into the conversion:
+// the conversion. That operation is folded into the conversion:
 //
 //   (int)floor(x)                       =>  conversion that rounds down
 //   (ushort)clamp(x, 0.0f, 65535.0f)    =>  conversion that saturates
