@@ -2,9 +2,9 @@
 //
 // Records which live intervals are assigned to each physical register, and
 // finds out whether another interval interferes with them. Replaces LLVM's
-// LiveRegMatrix, which initialises the data of all registers for each function,
-// also of thousands of constant registers. This class does so when a register
-// is first queried.
+// LiveRegMatrix, which has data for all registers and clears it after each
+// function, also for thousands of constant registers. This class creates the
+// data of a register when it is first needed.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,10 +1,10 @@
 //===- InitialTextures.cpp - Fetch texels before the shader starts --------===//
 //
 // The hardware can fetch the texels of up to four samples while it starts a
-// wave. It can only do that for two-dimensional textures, and if the
-// coordinates are an input of the shader, interpolated at the centre of the
-// pixel. This pass replaces such samples in the first block of the shader, up
-// to the first store, with ITEX instructions at the start of the function.
+// wave. It can only do that for simple samples of two-dimensional textures, and
+// if the coordinates are an input of the shader, interpolated at the centre of
+// the pixel. This pass replaces such samples in the first block of the shader,
+// up to the first store, with ITEX instructions at the start of the function.
 // These have no machine code: they define the registers of the texels for the
 // allocator, and describe the fetches for the program object.
 //

@@ -6,9 +6,9 @@
 // that a later one reads. For cycles, a result is written to a temporary
 // register first:
 //
-//   (r0.x, r0.y) = (r0.y + 1, r0.x + 1)     =>     tmp = r0.y + 1
-//                                                  r0.y = r0.x + 1
-//                                                  r0.x = tmp
+//   (r0.x, r0.y) = (r0.y + r1.x, r0.x + r1.y)     =>     tmp = r0.y + r1.x
+//                                                        r0.y = r0.x + r1.y
+//                                                        r0.x = tmp
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,10 +1,10 @@
 //===- Conversions.cpp - Select conversions and rounding ------------------===//
 //
-// Selects conversions that have a rounding mode or saturate, between integers
-// and floating-point numbers of 16 and 32 bits. Most of them become the
-// instruction CVT, whose immediate contains both types. Examples are
-// convert_int_rte() and convert_short_sat() of a float in OpenCL C. A plain
-// convert_int() is a cast in IR.
+// Selects conversions that have a rounding mode or saturate, between integer or
+// floating-point types of 16 and 32 bits. Most of them become the instruction
+// CVT, whose immediate contains both types. Examples are convert_int_rte() and
+// convert_short_sat() of a float in OpenCL C. A plain convert_int() is a cast
+// in IR.
 //
 // Also selects rint and round, which return a floating-point number: CVT can't
 // do that, but there is an instruction for each rounding mode. Those for floor,
