@@ -6,7 +6,7 @@
 //
 //   %5 to %8, loaded by one instruction, can become r2.x to r2.w.
 //
-// LLVM's allocation hints are preferences. Here, most kinds of hints are
+// LLVM's allocation hints are preferences. Here, some kinds of hints are
 // constraints that the allocators have to satisfy:
 //
 // - RegMustVec, RegOpMustVec and RegIpMustVec: the registers of the vector have

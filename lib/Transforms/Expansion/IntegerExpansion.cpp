@@ -6,8 +6,8 @@
 // - Insertion and extraction of bit fields in 64-bit integers, and insertion in
 //   integers of less than 32 bits.
 // - Operations on bytes, such as saturating additions: computed in 16 bits.
-// - Multiplications of 24 bits and similar ones with narrow results: computed
-//   in 32 bits.
+// - Multiply-adds with 24-bit factors and similar ones, if the result is
+//   narrow: computed in 32 bits.
 // - Dot products of four bytes, if the chip doesn't support the combination of
 //   signed and unsigned operands, or the limits to which the result saturates.
 // - Multiply-adds with a wider or saturated sum: a multiplication and an

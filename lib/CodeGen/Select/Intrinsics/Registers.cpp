@@ -1,8 +1,8 @@
 //===- Registers.cpp - Select accesses to register variables --------------===//
 //
 // Selects intrinsics that access variables in registers:
-// - Reads of a component of a global variable that is kept in registers, such
-//   as a uniform. A constant index selects the register, a variable one needs
+// - Reads of components of a global variable that is kept in registers, such as
+//   a uniform. A constant index selects the register, a variable one needs
 //   relative addressing.
 // - Allocation, reads and writes of temporary registers. Programs can write the
 //   same one several times, which isn't possible in SSA form. So CREATE_REG

@@ -1,9 +1,9 @@
 //===- Sync.cpp - Select barriers and fences ------------------------------===//
 //
 // Selects barriers and memory fences. A barrier waits for the other waves of
-// the work-group, after the accesses before it have completed. A fence only
-// waits for the accesses of its own wave, to local memory, global memory or
-// images; so does a barrier of a sub-group.
+// the work-group, after the accesses that it orders have completed. A fence
+// only waits for the accesses of its own wave, to local memory, global memory
+// or images; so does a barrier of a sub-group.
 //
 // If a fence has an acquire or release order, the instruction also depends on
 // its scope. If the scope includes other devices, that cleans or invalidates

@@ -1,8 +1,8 @@
 //===- KGPUCalleeSavedRegs.cpp - Callee-saved registers -------------------===//
 //
-// Determines which registers a function preserves for its callers: all general
-// registers after the registers that may pass arguments and results. The more
-// registers the result occupies, the fewer are preserved.
+// Determines which registers a function preserves for its callers: general
+// registers after those that may pass arguments and results. If the result is
+// large, fewer are preserved.
 //
 // A large function needs many registers, and would have to save most of them.
 // So large internal functions preserve no more registers than functions with a
