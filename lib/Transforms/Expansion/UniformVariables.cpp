@@ -1,7 +1,7 @@
 //===- UniformVariables.cpp - Lower variables in uniform registers --------===//
 //
 // Drivers generate modules with variables that have one value for all lanes of
-// a wave. In IR, these are globals in a separate address space. This pass
+// a wave. In IR, these are globals in a separate address space. This file
 // allocates uniform registers for such a variable in each function that uses
 // it, and replaces loads and stores with reads and writes of the registers.
 // Other uses of its address are errors, and so are variables of aggregate

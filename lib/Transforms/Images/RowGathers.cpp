@@ -1,7 +1,7 @@
 //===- RowGathers.cpp - Merge reads of adjacent texels into gathers -------===//
 //
 // A gather returns one component of four texels. With a sampler that the driver
-// provides for this, these are four adjacent texels of a row. This pass merges
+// provides for this, these are four adjacent texels of a row. This file merges
 // four reads into such a gather if only the same component of each texel is
 // used:
 //

@@ -5,7 +5,7 @@
 // minima become intrinsics, for which the GPU has instructions. Index
 // arithmetic such as (i / w) * w + i % w needs no division.
 //
-// Also simplifies single instructions in ways that InstCombine doesn't:
+// Also simplifies single instructions that InstCombine doesn't, or not always:
 //
 //   x + 5 == 12                  ->  x == 7, even if x + 5 has other uses
 //   <3, 5, 7, ...>[i]            ->  2 * i + 3, for large constant vectors

@@ -7,7 +7,7 @@
 //   %y = fadd (fadd %b, %u), %v  =>  %x = fadd %s, %a
 //                                    %y = fadd %s, %b
 //
-// Before that, the operands are sorted: uniform values first, since they can be
+// Before that, the operands are sorted: uniform loads first, since they can be
 // combined in the preamble, and constants last, where they fold. The elements
 // of a vector are reassociated alike (VectorTrees.h).
 //

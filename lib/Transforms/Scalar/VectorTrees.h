@@ -2,12 +2,13 @@
 //
 // Reassociates floating-point sums and products that compute the elements of a
 // vector. After scalarisation, each element is a separate tree of operations
-// (VectorComponent.h). All trees of a vector get the same order, so that
+// (VectorComponent.h). All trees of a vector get the same shape, so that
 // corresponding operations can still become one instruction for the entire
 // vector.
 //
-// Operands that all elements share are combined first. The result is the same
-// for all elements, so that CSE keeps only one of these operations:
+// Operands that all elements share, at the same position, are combined first.
+// The result is the same for all elements, so that CSE keeps only one of these
+// operations:
 //
 //   %x = fadd (fadd %a, %u), %v          %x = fadd (fadd %v, %u), %a
 //   %y = fadd (fadd %b, %u), %v     =>   %y = fadd (fadd %v, %u), %b
