@@ -8,8 +8,7 @@
 // the workloads.
 //
 // The workloads are usually estimated for each set of control-equivalent
-// blocks, which execute equally often, and for all divergent blocks together
-// (Workload.h).
+// blocks, and for all divergent blocks together (Workload.h).
 //
 //===----------------------------------------------------------------------===//
 

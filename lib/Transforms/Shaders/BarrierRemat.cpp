@@ -13,8 +13,8 @@
 //   barrier();                       barrier();
 //   use(i);                          use(get_local_id(0) + 4);
 //
-// It runs on functions with a required group size of at least 512 and two or
-// more barriers that all work-items execute.
+// It runs on functions with a large required group size and two or more
+// barriers that all work-items execute.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,8 @@
 //===- PartialDelinearization.cpp - Branch around products with 0 ---------===//
 //
 // Shaders multiply the light of a source by a sample of its shadow map, which
-// is 0 in the shadow. If only such a product uses a computation of at least 50
-// instructions, it moves into a branch:
+// is 0 in the shadow. If only such a product uses a long computation, it moves
+// into a branch:
 //
 //   light = long_computation();          t = 0;
 //   c = a + light * shadow;         ->   if (shadow != 0)
@@ -10,7 +10,7 @@
 //                                        c = a + t;
 //
 // That needs products without NaNs and infinities. Adjacent products with the
-// same factor share a branch.
+// same factor can share a branch.
 //
 //===----------------------------------------------------------------------===//
 

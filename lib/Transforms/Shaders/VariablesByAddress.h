@@ -7,9 +7,9 @@
 // noise function that reads a variable, there can be many copies of the noise
 // function.
 //
-// If inlining would add more than 5000 instructions, this merges the variables
-// into a struct, and passes its address to the functions as an additional
-// argument. Then they needn't be inlined.
+// If inlining would add too much code, this merges the variables into a struct,
+// and passes its address to the functions as an additional argument. Then they
+// needn't be inlined.
 //
 //===----------------------------------------------------------------------===//
 

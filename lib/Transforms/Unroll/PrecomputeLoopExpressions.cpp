@@ -14,8 +14,8 @@
 //   %r = load i32, %p
 //
 // Only for loops that are too long for full unrolling, which folds such
-// expressions, and for tables of up to 256 elements. Off by default:
-// -disable-pcle=false enables the pass.
+// expressions, and for short tables. Off by default: -disable-pcle=false
+// enables the pass.
 //
 //===----------------------------------------------------------------------===//
 

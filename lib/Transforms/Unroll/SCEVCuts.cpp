@@ -25,7 +25,7 @@
 //
 // 3. Sums in innermost loops that contain an induction variable, as in a hash
 // of hundreds of steps. Here, only the long operands of the sum are replaced in
-// this way, or the sum itself if it has none.
+// this way, if it has any.
 //
 //===----------------------------------------------------------------------===//
 
