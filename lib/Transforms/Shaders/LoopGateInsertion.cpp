@@ -19,8 +19,7 @@
 // with different keys.
 //
 // Before it adds gates, the pass moves code that needs all lanes, such as
-// barriers and derivatives, out of the exit blocks of loops
-// (LoopExitSplitting.h).
+// barriers, out of the exit blocks of loops (LoopExitSplitting.h).
 //
 //===----------------------------------------------------------------------===//
 

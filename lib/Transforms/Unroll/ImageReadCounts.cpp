@@ -9,7 +9,7 @@
 //   kgpu.tex.sam.in.loop.unroll.if.possible
 //     All other reads, as often as they execute: full unrolling copies them.
 //   kgpu.tex.sam.in.loop.if.not.unroll
-//     All reads, without unrolling.
+//     All reads, each counted once.
 //
 // A loop with one read and ten iterations has the counts 0, 10 and 1. If its
 // trip count is unknown, it has 1, 0 and 1.

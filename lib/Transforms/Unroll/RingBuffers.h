@@ -5,7 +5,7 @@
 // Unrolled by that number of iterations, the loop only has constant indexes,
 // and the array can be promoted to registers:
 //
-//   for (i = 0; i < 64; i++)
+//   for (i = 0; i < 4096; i++)
 //     w[i & 15] += w[(i + 9) & 15];       unrolled 16 times
 //
 // This finds the unroll factor; UnrollPlan.cpp passes it to LLVM's unroller.
