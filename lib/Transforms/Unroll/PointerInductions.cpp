@@ -15,8 +15,8 @@
 // NarrowInductions decides if 32 suffice.
 //
 // 32-bit pointers are as fast as indexes. They are only replaced if the loop
-// compares them, as other passes can only compute a trip count from an index.
-// Programs that enable large buffers, which need 64-bit indexes, are skipped.
+// compares them, since indexes are easier to analyse. Programs that enable
+// large buffers, which need 64-bit indexes, are skipped.
 //
 // Without this, real programs with 64-bit pointers run 0.6 % longer, and sums
 // of rows run up to 1.6 times as long.
