@@ -109,7 +109,7 @@ HandlePtr ForkCompilation::run(Operation Run, const char *ForkError) {
   }
   if (Error)
     return fail(clanglib::ProcessFailure, Error);
-  PipeConnection Pipe(Child.getPipe());
+  PipeConnection Pipe(Child);
   HandlePtr Reply = HandleSerializer(Pipe).read();
   const int Status = Child.awaitEnd();
   if (!Reply)

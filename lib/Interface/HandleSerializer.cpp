@@ -8,17 +8,6 @@
 using namespace clang;
 using namespace llvm;
 
-bool PipeConnection::read(void *Bytes, size_t Size) {
-  for (char *Next = static_cast<char *>(Bytes); Size;) {
-    ssize_t Count = sys::RetryAfterSignal(-1, ::read, Descriptor, Next, Size);
-    if (Count <= 0)
-      return false;
-    Next += Count;
-    Size -= Count;
-  }
-  return true;
-}
-
 bool PipeConnection::write(const void *Bytes, size_t Size) {
   for (const char *Next = static_cast<const char *>(Bytes); Size;) {
     ssize_t Count = sys::RetryAfterSignal(-1, ::write, Descriptor, Next, Size);

@@ -10,18 +10,23 @@
 #define KCLC_INTERFACE_HANDLESERIALIZER_H
 
 #include "Interface/Handle.h"
+#include "Support/ForkedChild.h"
 
 namespace clang {
 
-/// One end of a pipe.
+/// One end of a pipe: the child writes, its parent reads.
 class PipeConnection {
 public:
   explicit PipeConnection(int Descriptor) : Descriptor(Descriptor) {}
+  explicit PipeConnection(const llvm::sys::ForkedChild &Child)
+      : Child(&Child) {}
 
-  bool read(void *Bytes, size_t Size);
+  bool read(void *Bytes, size_t Size) { return Child->read(Bytes, Size); }
   bool write(const void *Bytes, size_t Size);
 
-  const int Descriptor;
+private:
+  const int Descriptor = -1;
+  const llvm::sys::ForkedChild *const Child = nullptr;
 };
 
 class HandleSerializer {

@@ -5,6 +5,7 @@
 #include "Support/Recovery.h"
 #include "llvm/ADT/ArrayRef.h"
 #include "llvm/Support/Errno.h"
+#include <cerrno>
 #include <csignal>
 #include <ctime>
 #include <fcntl.h>
@@ -113,15 +114,47 @@ static uint64_t getTimeOf(pid_t Child) {
   return uint64_t(Time.tv_sec) * 1000000000 + Time.tv_nsec;
 }
 
+/// Waits until the pipe has data, or has been closed by all processes.
+bool sys::ForkedChild::canRead(unsigned Milliseconds) const {
+  pollfd Poll = {Pipe, POLLIN, 0};
+  return RetryAfterSignal(-1, ::poll, &Poll, 1, int(Milliseconds));
+}
+
+/// The pipe doesn't tell it if the application has forked another child
+/// meanwhile, which has inherited it.
+bool sys::ForkedChild::hasEnded() const {
+  siginfo_t Info = {};
+  // The application's wait() may have collected it.
+  return ::waitid(P_PID, Id, &Info, WEXITED | WNOHANG | WNOWAIT | __WALL)
+             ? errno == ECHILD
+             : Info.si_pid != 0;
+}
+
+/// How long to wait for the pipe before looking at the child.
+static constexpr unsigned MaxStep = 100;
+
+bool sys::ForkedChild::read(void *Bytes, size_t Size) const {
+  for (char *Next = static_cast<char *>(Bytes); Size;) {
+    while (!canRead(MaxStep))
+      if (hasEnded() && !canRead(0))
+        return false;
+    const ssize_t Count = RetryAfterSignal(-1, ::read, Pipe, Next, Size);
+    if (Count <= 0)
+      return false;
+    Next += Count;
+    Size -= Count;
+  }
+  return true;
+}
+
 sys::ForkedChild::Status
 sys::ForkedChild::awaitReply(Optional<unsigned> Milliseconds) const {
   // A child that needs no processor for 5 s is stuck.
-  constexpr unsigned MaxStep = 100, MaxIdleSteps = 50;
+  constexpr unsigned MaxIdleSteps = 50;
   uint64_t Time = 0;
   for (unsigned IdleSteps = 0; IdleSteps != MaxIdleSteps;) {
     const unsigned Step = std::min(Milliseconds.getValueOr(MaxStep), MaxStep);
-    pollfd Poll = {Pipe, POLLIN, 0};
-    if (RetryAfterSignal(-1, ::poll, &Poll, 1, int(Step)))
+    if (canRead(Step) || hasEnded())
       return HasReplied;
     if (Milliseconds && !(*Milliseconds -= Step))
       return HasTimedOut;

@@ -60,14 +60,17 @@ public:
   ForkedChild(const ForkedChild &) = delete;
 
   Status getStatus() const { return Result; }
-  /// The reply. Stays open until the child ends.
-  int getPipe() const { return Pipe; }
+  /// Reads the next \p Size bytes of the reply. Returns false if the child has
+  /// ended without writing them.
+  bool read(void *Bytes, size_t Size) const;
   /// Waits for the end of the child and returns its exit status.
   int awaitEnd();
 
 private:
   Status start(function_ref<void(int Pipe)> Work);
   Status awaitReply(Optional<unsigned> Milliseconds) const;
+  bool canRead(unsigned Milliseconds) const;
+  bool hasEnded() const;
   void end();
 
   pid_t Id = -1;

@@ -4,7 +4,6 @@
 #include "Support/ForkedChild.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/StringRef.h"
-#include "llvm/Support/Errno.h"
 #include <fcntl.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -48,7 +47,7 @@ bool sys::succeedsInChild(function_ref<bool()> Work, unsigned Seconds) {
   case ForkedChild::HasReplied:
     // Not the exit status, which the application's wait() may collect.
     char Byte;
-    return RetryAfterSignal(-1, ::read, Child.getPipe(), &Byte, 1) == 1;
+    return Child.read(&Byte, 1);
   case ForkedChild::HasTimedOut:
     return false;
   case ForkedChild::IsStuck:
