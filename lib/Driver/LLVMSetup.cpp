@@ -111,6 +111,7 @@ void llvm::giveMemoryBack() {
     releaseDuplicatePasses();
     clang::KnownNames::releaseTwins();
   });
+  sys::trimRequestThreads();
   sys::trimRequestHeaps();
 }
 

@@ -9,13 +9,17 @@
 using namespace llvm;
 
 size_t sys::getAddressLimit() {
+  size_t Lowest = SIZE_MAX;
   rlimit Limit;
-  return getrlimit(RLIMIT_AS, &Limit) ? SIZE_MAX : Limit.rlim_cur;
+  for (const auto Kind : {RLIMIT_AS, RLIMIT_DATA})
+    if (!getrlimit(Kind, &Limit))
+      Lowest = std::min(Lowest, size_t(Limit.rlim_cur));
+  return Lowest;
 }
 
-size_t sys::getReservationSize(size_t Wanted) {
-  constexpr size_t Parts = 64;
-  return std::min(Wanted, size_t(PowerOf2Floor(getAddressLimit() / Parts)));
+size_t sys::getReservationSize(size_t Wanted, unsigned NumOthers) {
+  const size_t Share = getAddressLimit() / 64 / (NumOthers + 1);
+  return std::min(Wanted, size_t(PowerOf2Floor(Share)));
 }
 
 char *sys::reserve(size_t Size, uintptr_t Hint) {

@@ -10,9 +10,9 @@
 //
 //   between requests    a heap keeps up to 16 MB for the next one, and gives
 //                       all other free pages back to the system
-//   address space       a heap reserves 1 GB, or a 64th of the process's limit,
-//                       until dlclose(). There are as many heaps as there were
-//                       simultaneous requests
+//   address space       a heap reserves 1 GB until dlclose(), or if the process
+//                       has a limit, a small part of it. There are as many
+//                       heaps as there were simultaneous requests
 //   without memory      blocks come from the process's malloc(), and if that
 //                       fails, too, the request ends with an error
 //   after a crash       the heap may be broken: it stays as it is, unused

@@ -56,6 +56,10 @@ bool hasRequests();
 /// Ends all idle threads, at dlclose().
 void endRequestThreads();
 
+/// Ends idle threads that only simultaneous requests need, and unmaps their
+/// stacks.
+void trimRequestThreads();
+
 /// The lowest addresses that the calling thread may reach on its stack; zeros
 /// outside of requests. The parser and most passes are recursive, so that a
 /// deeply nested program may need any amount.
