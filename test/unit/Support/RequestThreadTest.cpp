@@ -3,11 +3,13 @@
 #include <atomic>
 #include <csignal>
 #include <filesystem>
+#include <malloc.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/time.h>
 #include <thread>
 #include <unistd.h>
+#include <vector>
 
 using namespace llvm;
 
@@ -88,3 +90,32 @@ TEST(RequestThread, WorkHasThePriorityOfItsCaller) {
   }).join();
   EXPECT_EQ(GetDuringWork(), Own);
 }
+
+#if !__has_feature(address_sanitizer) // which needs most addresses itself
+/// Their stacks and heaps may not take all addresses of a process with a limit.
+TEST(RequestThread, ManyLeaveMostOfALimitToTheApplication) {
+  testing::FLAGS_gtest_death_test_style = "threadsafe";
+  const auto Run = [] {
+    // Without a heap of malloc() for each thread.
+    mallopt(M_ARENA_MAX, 1);
+    const rlimit Limit = {size_t(8) << 30, size_t(8) << 30};
+    setrlimit(RLIMIT_AS, &Limit);
+    constexpr unsigned Count = 40;
+    std::atomic<unsigned> NumRunning{0};
+    std::vector<std::thread> Threads;
+    for (unsigned I = 0; I != Count; ++I)
+      Threads.emplace_back([&] {
+        sys::runOnRequestThread([&] {
+          ++NumRunning;
+          while (NumRunning != Count)
+            std::this_thread::yield();
+        });
+      });
+    for (std::thread &T : Threads)
+      T.join();
+    _exit(mmap(nullptr, size_t(5) << 30, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS,
+               -1, 0) == MAP_FAILED);
+  };
+  EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
+}
+#endif
