@@ -26,8 +26,9 @@ struct KGPUObjectExtras {
 };
 
 /// Sets \p Object to a buffer from new char[], and \p Size to its size in
-/// bytes. Both keep their values if there were errors. \p Extras may be null;
-/// otherwise it has to outlive the pass.
+/// bytes. Both keep their values if there are errors before the encoding. After
+/// errors during it, they describe an object that can't be used. \p Extras may
+/// be null; otherwise it has to outlive the pass.
 ModulePass *createKGPUModuleEncoder(KGPUTargetMachine &TM,
                                     const KGPUObjectExtras *Extras,
                                     char *&Object, unsigned &Size);
