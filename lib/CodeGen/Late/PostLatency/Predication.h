@@ -1,7 +1,8 @@
 //===- Predication.h - Predicate small branches (if-conversion) -*- C++ -*-===//
 //
 // A wave executes both sides of a divergent branch anyway, one after the other.
-// So this pass removes the branches around sides that are a single small block.
+// So this pass removes the branches around sides that are a single small block;
+// with the option JoinPointFlag, both can have 2047 instructions together.
 // Markers select the lanes that execute the following instructions: those whose
 // predicate is false (predf) or true (predt), until the end of the region
 // (prede):
@@ -22,9 +23,9 @@ namespace llvm {
 class MachineFunction;
 
 namespace KGPU {
-/// Predicates the sides of branches if they are single small blocks (diamonds
-/// and triangles), if the chip supports that and the compile options allow it.
-/// Branches that are known to be uniform are kept.
+/// Predicates the sides of branches if they are single blocks (diamonds and
+/// triangles) within the size limit, if the chip supports that and the compile
+/// options allow it. Branches that are known to be uniform are kept.
 void predicateSmallRegions(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm
