@@ -11,7 +11,7 @@
 // in a frame, since others write 1.5 as 1,5.
 //
 // The jump runs no destructors. So a request keeps its objects in a record
-// (RequestObjects.h) which the clean-up function of the frame frees *before*
+// (RequestObjects.h) which the clean-up function of the frame can free *before*
 // the jump: value handles to the IR in the skipped stack frames still exist
 // then.
 //

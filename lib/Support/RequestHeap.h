@@ -1,23 +1,23 @@
 //===- RequestHeap.h - Memory allocator for requests ------------*- C++ -*-===//
 //
-// A compile allocates a hundred thousand small objects. On the thread of a
-// request they come from a heap of its own: without locks, and in large pages,
-// since a page fault for every 4 KB takes a quarter of the time of a large
-// program. Interface/Library/Memory.cpp sends malloc() and free() here.
+// A compile allocates very many small objects. On the thread of a request they
+// come from a heap of its own: without locks, and in large pages, since a page
+// fault for every 4 KB takes a quarter of the time of a large program.
+// Interface/Library/Memory.cpp sends malloc() and free() here.
 //
-// Any thread may free a block. The heap of another request gets it back when it
-// serves its next request.
+// Any thread may free a block. The heap of another request gets it back at the
+// latest when it serves its next request.
 //
-//   between requests    a heap keeps up to 16 MB for the next one, and gives
-//                       all other free pages back to the system
-//   address space       a heap reserves 1 GB until dlclose(), or if the process
-//                       has a limit, a small part of it. There are as many
-//                       heaps as there were simultaneous requests
+//   between requests    a heap keeps its free pages for the next one. If there
+//                       are many, it gives all of them back to the system
+//   address space       a heap reserves up to 1 GB until dlclose(), and less if
+//                       the process has a limit. Simultaneous requests have
+//                       separate heaps
 //   without memory      blocks come from the process's malloc(), and if that
 //                       fails, too, the request ends with an error
-//   after a crash       the heap may be broken: it stays as it is, unused
-//   in a forked child   heaps that other threads were using stay unused, too. A
-//                       child needs no lock of the process's malloc()
+//   after a crash       the heap may be broken: no request uses it again
+//   in a forked child   heaps that other threads were using stay unused, too.
+//                       No heap has a lock, which the child could find locked
 //   at exit()           heaps stay: threads may still compile
 //   at dlclose()        their memory goes back to the system, except for heaps
 //                       with results that the application hasn't freed

@@ -2,7 +2,7 @@
 //
 // An internal error jumps out of a request without running destructors. So
 // large objects, and those that refer to the IR, are created here: the clean-up
-// of the recovery frame frees them in reverse order, before the stack frames
+// of the recovery frame can free them in reverse order, before the stack frames
 // that they may refer to are gone.
 //
 //===----------------------------------------------------------------------===//
