@@ -2,9 +2,9 @@
 //
 // LLVM's SelectionDAGISel calls the target's FastISel for each instruction
 // first. Here that is KGPUFastISel, which selects all of them, so that no DAG
-// is ever built. This tests that the selector also works in LLVM's pass, to
-// which DAG patterns could be added. The library doesn't contain the pass,
-// which would add 4 MB of code.
+// is built. This tests that the selector also works in LLVM's pass, to which
+// DAG patterns could be added. The library doesn't contain the pass, which
+// would add 4 MB of code.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,8 @@
 //===- ArrayDimensions.h - Recover dimensions of flat arrays ----*- C++ -*-===//
 //
 // Delinearisation: splits offsets such as 16 * y + x into an index for each
-// dimension, here y and x. That is possible if x is always less than 16. The
-// declared type of the array doesn't matter.
+// dimension, here y and x. That is only possible if x is always less than 16.
+// The declared dimensions of the array don't matter.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,8 @@
 //===- LoopCasts.cpp - Remove bitcasts of loop-carried vectors ------------===//
 //
 // If a loop only uses a vector PHI after a bitcast, and casts the next value
-// back, the PHI can have the type in which the loop computes. The bitcasts move
-// out of the loop:
+// back, the PHI can have the type in which the loop computes. The bitcasts can
+// then move out of the loop:
 //
 //   loop:
 //     %v = phi [ %first, %entry ], [ %words, %loop ]

@@ -4,8 +4,8 @@
 // reads a column of an array needs a load for each element. If the dimension in
 // which its consecutive accesses differ is the innermost one, they are
 // adjacent, and later passes can vectorise them. The dimension that depends on
-// the lane is the next one. An array is only transposed if that lowers the cost
-// of accesses, weighted by the trip counts of their loops.
+// the lane is the next one. An array is only transposed if that doesn't raise
+// the cost of accesses, weighted by the trip counts of their loops.
 //
 // No pipeline runs this pass, only `kclc-opt -run=mat`.
 //

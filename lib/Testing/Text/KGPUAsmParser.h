@@ -1,8 +1,9 @@
 //===- KGPUAsmParser.h - Parse assembly of the instruction printer --------===//
 //
-// LLVM's AsmPrinter needs this parser for inline assembly. Its syntax is that
-// of KGPUInstPrinter, without the addresses of loads and stores. When programs
-// are compiled, lib/Assembly parses inline assembly, in another syntax.
+// LLVM's AsmPrinter needs this parser for inline assembly. It parses most of
+// the syntax of KGPUInstPrinter, but no addresses of loads and stores. When
+// programs are compiled, lib/Assembly parses inline assembly, in another
+// syntax.
 //
 //===----------------------------------------------------------------------===//
 

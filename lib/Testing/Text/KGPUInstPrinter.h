@@ -2,7 +2,7 @@
 //
 // Prints lines such as
 //
-//   (sy)(rpt2)  add.f  r1.x, (r)(neg)r2.x, c5.y;
+//   (sy)(rpt2)  add.f  r1.x, (neg)(r)r2.x, c5.y;
 //
 // tables/mnemonics.txt has the syntax of each instruction.
 //
