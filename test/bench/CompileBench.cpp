@@ -4,14 +4,12 @@
 // same optimisation level:
 //
 //   front end  to an IR module, without passes
-//   request    to bitcode, with all passes
+//   request    to bitcode, with optimisations
 //   program    only the library: a compile and a link request, in microseconds
-//   process    a complete process that writes an object file; Clang compiles
-//   for another
-//              GPU
+//   process    a complete process that generates machine code. Clang compiles
+//              for another GPU
 //   growth     only the library: large programs, at a quarter of their size and
-//   complete,
-//              to check that the time grows linearly
+//              complete, to check that the time grows linearly
 //
 // Both compilers alternate, so that other load on the machine affects them
 // equally. Clang declares built-in functions on demand, too

@@ -1,7 +1,7 @@
 //===- InstrQueriesBench.cpp - Queries of machine instructions ------------===//
 //
-// Most passes query these properties for each operand. They must not allocate
-// memory, which is reported as an error. Times are for one instruction.
+// Many passes query these properties. They must not allocate memory, which is
+// reported as an error. Times are for one instruction.
 //
 //===----------------------------------------------------------------------===//
 

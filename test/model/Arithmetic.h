@@ -1,8 +1,8 @@
 //===- Arithmetic.h - Arithmetic with the GPU's rounding and range --------===//
 //
 // Half precision, conversions, rounding and special functions, by the emulation
-// in lib/Arith. Values are the bits of a register; halves are in the low 16
-// bits.
+// in lib/Arith. A uint32_t contains the bits of a register; halves are in the
+// low 16 bits.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,9 @@
 //===- Memory.h - Global memory with gaps between buffers -----------------===//
 //
 // Buffers are followed by unmapped memory, so that accesses outside of them are
-// errors. With 64-bit pointers, each buffer contains a multiple of 4 GiB: an
-// addition that ignores the carry to the high half computes an invalid address.
+// errors. With 64-bit pointers, all but small buffers contain a multiple of
+// 4 GiB: an addition that ignores the carry to the high half computes an
+// invalid address.
 //
 //===----------------------------------------------------------------------===//
 

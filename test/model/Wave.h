@@ -2,8 +2,9 @@
 //
 // At a divergent branch, the lanes of a wave split into strands, which run one
 // after the other: first the strand with the deepest call, and of these the one
-// at the lowest address. Strands with the same address reconverge. The program
-// has to mark that instruction as a join point.
+// at the lowest address. Strands at the same address in the same call
+// reconverge. If one of them has branched there, the program has to mark that
+// instruction as a join point.
 //
 // After the first fault, the wave stops and keeps a description of it.
 //

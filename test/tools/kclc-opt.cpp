@@ -3,19 +3,18 @@
 // Reads IR text or bitcode, runs passes of the library or of LLVM by their
 // names, and prints the module:
 //
-//   kclc-opt -chip=0x44021400 -run=kgpu-array-copy-propagation,instcombine
-//   file.ll
+//   kclc-opt -run=kgpu-array-copy-propagation,instcombine file.ll
 //
 // The verifiers run before the first pass and after the last one. Declarations
 // of GPU intrinsics get their attributes automatically.
 //
-// Passes have the same arguments as in the library. To reproduce what a pass
-// does there, dump its input with -print-before and -print-module-scope, and
-// remove the first line, which names a function. Then compare that function. In
-// the library, the pass may alternate with other passes for each function and
-// loop: compare with the dump after the last loop. IR text doesn't preserve
-// use-list order, on which a few passes depend. Use `kclc-llc -linked` for
-// passes that need a target machine.
+// Passes have the same arguments as in the library's default pipeline. To
+// reproduce what a pass does there, dump its input with -print-before and
+// -print-module-scope, and remove the first line, which names a function. Then
+// compare that function. In the library, the pass may alternate with other
+// passes for each function and loop: compare with the dump after the last loop.
+// IR text doesn't preserve use-list order, on which a few passes depend. Use
+// `kclc-llc -linked` for passes that need a target machine.
 //
 // -analyze prints the results of the analyses for each function, instead of the
 // module.

@@ -2,11 +2,11 @@
 //
 //   list-objects TESTS [OPTIONS]
 //
-// Compiles all kernels and shaders in the folder TESTS, for a chip of each
-// generation, with 32-bit and 64-bit pointers. Prints a line for each program
-// object with its size and a hash, or the error message. Equal lists before and
-// after a change show that the compiler generates the same code; so do equal
-// lists from two hosts.
+// Compiles the kernels in TESTS/kernels and the shaders in TESTS/lit/Shaders,
+// for a chip of each generation, with 32-bit and 64-bit pointers. Prints a line
+// for each program object with its size and a hash, or the error message. Equal
+// lists before and after a change show that the compiler generates the same
+// code; so do equal lists from two hosts.
 //
 //===----------------------------------------------------------------------===//
 
