@@ -1,8 +1,8 @@
 //===- FoldedCallsTest.cpp - Constant folding equals the GPU --------------===//
 //
-// Constant-folds all intrinsics that can be folded, with edge cases and random
-// numbers, and compares the results with those of a shader that loads the same
-// operands from memory. KCLC_TEST_CHIP selects the chip.
+// Constant-folds intrinsics for arithmetic and conversions, with edge cases and
+// random numbers, and compares the results with those of a shader that loads
+// the same operands from memory. KCLC_TEST_CHIP selects the chip.
 //
 //===----------------------------------------------------------------------===//
 

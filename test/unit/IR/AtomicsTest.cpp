@@ -1,7 +1,7 @@
 //===- AtomicsTest.cpp - Expanded atomics compute the same ----------------===//
 //
 // Executes the expanded functions in LLVM's interpreter. Functions named like
-// an intrinsic, but without "llvm.", emulate it.
+// an intrinsic, but without "llvm.kgpu.", emulate it.
 //
 //===----------------------------------------------------------------------===//
 

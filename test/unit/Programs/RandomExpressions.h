@@ -1,8 +1,8 @@
 //===- RandomExpressions.h - Generate random expressions --------*- C++ -*-===//
 //
-// The result of each expression is well-defined and exact: integers wrap
-// around, shift amounts are less than the width, divisors are positive, and
-// floating-point numbers are small integers.
+// Expressions avoid undefined and inexact results: integers wrap around, shift
+// amounts are less than the width, divisors are positive, and floating-point
+// literals and inputs are small integers.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,7 +1,6 @@
 //===- RandomProgram.h - Generate random OpenCL C programs ------*- C++ -*-===//
 //
-// The results don't depend on the compiler: the programs have no undefined or
-// implementation-defined behaviour.
+// The results don't depend on optimisations or on the target.
 //
 //===----------------------------------------------------------------------===//
 

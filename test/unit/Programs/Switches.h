@@ -1,6 +1,6 @@
 //===- Switches.h - Random values for boolean named options -----*- C++ -*-===//
 //
-// Programs have to compute the same results with any combination of named
+// Programs have to compute the same results with any combination of these
 // options.
 //
 //===----------------------------------------------------------------------===//

@@ -1,9 +1,9 @@
 //===- RandomShader.h - Random shaders and their results --------*- C++ -*-===//
 //
-// A shader initialises 32-bit variables from its inputs and from a constant
-// buffer, computes with them in branches and loops, and writes outputs, some of
-// them several times. Its IR and its expected results are generated from the
-// same statements.
+// A shader initialises 32-bit variables from its inputs and from constants,
+// computes with them in branches and loops, and writes outputs, some of them
+// several times. Its IR and its expected results are generated from the same
+// statements.
 //
 // Some statements call functions that aren't inlined, load from a constant
 // table at a computed index, or read texture 0 by one of the intrinsics for

@@ -1,7 +1,7 @@
 //===- WidthsTest.cpp - Legalisation of integers of any width -------------===//
 //
 // The GPU only has integers of 8, 16 and 32 bits, so that others are legalised.
-// For each width, a compute shader executes all integer operations of IR on
+// For several widths, a compute shader executes integer operations of IR on
 // random numbers, and stores the results as 128 bits. The expected results are
 // those of LLVM's constant folder.
 //

@@ -1,7 +1,7 @@
 //===- RunFixture.h - Run IR on the reference machine -----------*- C++ -*-===//
 //
-// Kernels pass the full code generator and are executed, so that tests check
-// the results of instructions, however they were selected.
+// Kernels pass the code generator and are executed, so that tests check the
+// results of instructions, however they were selected.
 //
 //===----------------------------------------------------------------------===//
 

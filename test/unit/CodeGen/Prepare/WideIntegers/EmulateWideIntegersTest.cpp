@@ -1,6 +1,7 @@
 //===- EmulateWideIntegersTest.cpp - Results of expanded integers ---------===//
 //
-// Executes each function in LLVM's interpreter, before and after the pass.
+// Executes functions in LLVM's interpreter, most of them before and after the
+// pass.
 //
 //===----------------------------------------------------------------------===//
 
