@@ -63,7 +63,8 @@ static void sinkCast(const Loop &L, BitCastInst &Cast) {
 
 static bool changePhiType(const Loop &L, PHINode &OldPhi) {
   BasicBlock *Predecessor = L.getLoopPredecessor(), *Latch = L.getLoopLatch();
-  if (!Predecessor || !Latch || !OldPhi.hasOneUse())
+  if (!Predecessor || !Latch || OldPhi.getNumIncomingValues() != 2 ||
+      !OldPhi.hasOneUse())
     return false;
   auto *PhiCast = dyn_cast<BitCastInst>(OldPhi.user_back()),
        *LatchCast =

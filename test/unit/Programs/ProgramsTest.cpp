@@ -229,8 +229,9 @@ static void compareResults(const std::string &Functions, const Words &Input,
 
 TEST(Programs, ComputeWhatThisMachineComputes) {
   unsigned First = 1, Last = 12;
-  if (const char *Seeds = std::getenv("KCLC_TEST_SEEDS"))
-    std::sscanf(Seeds, "%u-%u", &First, &Last);
+  const char *const Seeds = std::getenv("KCLC_TEST_SEEDS");
+  if (Seeds && std::sscanf(Seeds, "%u-%u", &First, &Last) == 1)
+    Last = First;
   const Words Input = makeInput();
   if (const char *File = std::getenv("KCLC_TEST_FILE")) {
     std::stringstream Source;
