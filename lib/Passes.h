@@ -1,8 +1,8 @@
 //===- Passes.h - Register passes -------------------------------*- C++ -*-===//
 //
 // Source files of passes include this header and register the class with
-// INITIALIZE_PASS. That makes its name available to `kclc-opt -run=`, `kclc-llc
-// -run-pass=` and `-print-after=`.
+// INITIALIZE_PASS. With a row in Passes.def, that makes its name available to
+// `kclc-opt -run=`, `kclc-llc -run-pass=` and `-print-after=`.
 //
 //===----------------------------------------------------------------------===//
 

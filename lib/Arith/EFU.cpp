@@ -1,9 +1,9 @@
 //===- EFU.cpp - Emulate the special-function unit ------------------------===//
 //
-// Names in this file: E and M are the unbiased exponent and the 24-bit
-// significand of an operand. T is the part of M below the bits that select a
-// row of the table. An accumulator contains the significand of the result in
-// its upper 24 bits.
+// Names in the single-precision functions: E and M are the unbiased exponent
+// and the 24-bit significand of an operand. T is the part of the argument below
+// the bits that select a row of the table. An accumulator contains a
+// significand or fraction in its upper 24 bits.
 //
 //===----------------------------------------------------------------------===//
 

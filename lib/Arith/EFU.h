@@ -1,10 +1,10 @@
 //===- EFU.h - Emulate the special-function unit ----------------*- C++ -*-===//
 //
 // Reproduces the results of the GPU's unit for elementary functions (EFU), bit
-// for bit. It reduces the range of the argument, and evaluates a quadratic
-// polynomial in fixed point with coefficients from a table. Denormal operands
-// are zeros of the same sign. The only NaN result is 0x7FC00000, or 0x7E00 in
-// half precision.
+// for bit. It reduces the range of the argument, and evaluates a polynomial in
+// fixed point with coefficients from a table. Denormal operands are zeros of
+// the same sign. The only NaN result is 0x7FC00000, or 0x7E00 in half
+// precision.
 //
 //===----------------------------------------------------------------------===//
 

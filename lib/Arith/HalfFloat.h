@@ -1,7 +1,7 @@
 //===- HalfFloat.h - Half-precision values of the GPU -----------*- C++ -*-===//
 //
-// Arithmetic on halves converts the operands to float, which is exact, and the
-// result back to half. Only the second conversion rounds, so each value
+// Most arithmetic on halves converts the operands to float, which is exact, and
+// the result back to half. Only the second conversion rounds, so each value
 // contains its rounding mode.
 //
 //===----------------------------------------------------------------------===//

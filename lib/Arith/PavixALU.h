@@ -1,13 +1,12 @@
 //===- PavixALU.h - Emulate the ALU, bit for bit ----------------*- C++ -*-===//
 //
 // Constant folding has to return the same results as the GPU. Each function
-// emulates one instruction. Its arguments are the operands, the saturate
-// modifier and, for conversions, the rounding mode: a KGPURounding; comments
-// specify the effect of other values.
+// emulates one instruction. The arguments of most are the operands, the
+// saturate modifier and, for conversions, the rounding mode, a KGPURounding.
 //
-// Saturation clamps floats to 0 to 1, and converts NaN to +0. Half-precision
-// operations are computed in float; their results are rounded toward zero, and
-// denormals flushed.
+// Saturation clamps floats to 0 to 1, and converts NaN to +0. Most
+// half-precision operations are computed in float; their results are rounded
+// toward zero, and denormals flushed.
 //
 // The functions require the default floating-point environment.
 //

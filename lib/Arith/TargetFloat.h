@@ -2,8 +2,8 @@
 //
 // The GPU flushes denormals and converts in its own way, so folding constants
 // with IEEE arithmetic would give other results. These functions return the
-// GPU's if the context is compiling for it and the value has single or half
-// precision, and otherwise those of APFloat.
+// GPU's. For values without hasTargetMath(), compare() and apply() return those
+// of APFloat.
 //
 //===----------------------------------------------------------------------===//
 
