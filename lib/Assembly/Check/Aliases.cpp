@@ -1,6 +1,6 @@
 //===- Aliases.cpp - Check register aliases -------------------------------===//
 //
-// An alias makes reads of a register, or of a render target, return another
+// An alias maps a register, or a component of a render target, to another
 // register, a constant register or an immediate. One instruction can define
 // aliases of consecutive registers.
 //

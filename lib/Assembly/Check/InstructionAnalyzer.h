@@ -1,8 +1,8 @@
 //===- InstructionAnalyzer.h - Base class of instruction checks -*- C++ -*-===//
 //
-// Each derived class checks the instructions of one encoding. Its member
-// functions write what they have checked into the instruction word, and return
-// false after an error.
+// Most derived classes check one kind of statement. The member functions for
+// instructions write what they have checked into the instruction word. They
+// return false after an error.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,7 +1,8 @@
 //===- OperandKinds.h - Checked operands of an instruction ------*- C++ -*-===//
 //
 // The checks classify the parsed operands as these types; the functions in
-// Assembly/Encode turn them into bits of the instruction word.
+// Assembly/Encode turn registers and immediates into bits of the instruction
+// word.
 //
 //===----------------------------------------------------------------------===//
 

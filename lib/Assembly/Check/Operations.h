@@ -1,6 +1,7 @@
 //===- Operations.h - Operations and modifiers of the assembler -*- C++ -*-===//
 //
-// The tables are generated from tables/operations.txt and tables/modifiers.txt.
+// The tables are generated from assembly.txt, operations.txt and modifiers.txt
+// in tables/.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,7 +1,8 @@
 //===- ContentDeclarations.cpp - Check declarations of constant data ------===//
 //
-// Constants in registers, constant buffers with their mapping to registers, and
-// a program object in base64 as the base of the output.
+// Constants in registers, the contents of a constant buffer, the mapping of
+// constant buffers to registers, and a program object in base64 as the base of
+// the output.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,7 +1,7 @@
 //===- DeclarationAnalyzer.h - Base class of declaration checks -*- C++ -*-===//
 //
-// Declarations describe the program to the tools that store it. They add
-// entries to the records of the shader object instead of instructions.
+// Declarations describe the program. Most add entries to the records of the
+// shader object, and none adds an instruction.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,4 +1,4 @@
-//===- Declarations.cpp - Check declarations with at most one operand -----===//
+//===- Declarations.cpp - Check simple declarations -----------------------===//
 //
 // Also handles instructions that the text gives as a hexadecimal word.
 //

@@ -1,8 +1,7 @@
 //===- Records.h - Program properties that a text declares ------*- C++ -*-===//
 //
-// Declarations with one operand set a number; the last one of a name counts.
-// The others append an entry to a table, mostly a record as program objects
-// have it.
+// Most declarations with one operand set a number. Those with more operands
+// append an entry to a table, mostly a record as program objects have it.
 //
 //===----------------------------------------------------------------------===//
 

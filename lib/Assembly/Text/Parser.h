@@ -1,8 +1,7 @@
 //===- Parser.h - Parser of assembly text -----------------------*- C++ -*-===//
 //
-// A recursive-descent parser without a separate lexer. Every function parses
-// one item at the cursor and returns false after an error, which ends the
-// parser.
+// A recursive-descent parser without a separate lexer. The parse functions
+// return false after an error, which ends the parser.
 //
 //===----------------------------------------------------------------------===//
 

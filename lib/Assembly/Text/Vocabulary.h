@@ -1,7 +1,7 @@
 //===- Vocabulary.h - Look up names in assembly -----------------*- C++ -*-===//
 //
-// The names are in tables/words.txt, modifiers.txt and operations.txt, and are
-// case-insensitive.
+// The names are in tables/words.txt, modifiers.txt and operations.txt. Nearly
+// all are case-insensitive.
 //
 //===----------------------------------------------------------------------===//
 

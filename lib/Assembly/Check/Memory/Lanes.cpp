@@ -1,6 +1,6 @@
 //===- Lanes.cpp - Check shuffles, lane IDs and pipes ---------------------===//
 //
-// Operations of the load/store unit without an address.
+// Operations of the load/store unit without an address operand.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,8 @@
 //===- ResourceAnalyzer.h - Check accesses through a descriptor -*- C++ -*-===//
 //
 // The base of the classes that check accesses to images and buffers with a
-// descriptor. Source 1 holds the coordinates in the resource, source 2 the slot
-// or the address of the descriptor.
+// descriptor. Source 1 holds the coordinates or the offset in the resource,
+// source 2 specifies the descriptor.
 //
 //===----------------------------------------------------------------------===//
 
