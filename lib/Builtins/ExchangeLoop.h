@@ -1,8 +1,8 @@
 //===- ExchangeLoop.h - Compare-and-swap loops for atomic updates ---------===//
 //
 // The GPU's atomic instructions update whole words, and only with integer
-// operations. All other updates, such as those of floats and bytes, become a
-// loop:
+// operations. Other updates, such as additions of floats and updates of bytes,
+// become a loop:
 //
 //   do
 //     new = update(old);

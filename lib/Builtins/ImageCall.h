@@ -1,7 +1,7 @@
 //===- ImageCall.h - Helpers to lower image functions -----------*- C++ -*-===//
 //
-// Image intrinsics take coordinates, levels and gradients as vectors, even
-// those with a single element.
+// The intrinsic for reads takes coordinates, levels and gradients as vectors,
+// even those with a single element.
 //
 //===----------------------------------------------------------------------===//
 

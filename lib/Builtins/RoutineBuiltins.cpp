@@ -1,8 +1,8 @@
 //===- RoutineBuiltins.cpp - Lower runtime routines called by name --------===//
 //
 // Programs and modules that were written for other libraries call the routines
-// that implement the language there. Each is lowered to the operator or
-// built-in function that it implements:
+// that implement the language there. Most are lowered to the operator or
+// built-in function that they implement:
 //
 //   __precise_div(x, y)     x / y
 //   __fixsfdi(x)            (long)x

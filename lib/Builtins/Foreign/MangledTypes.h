@@ -1,8 +1,7 @@
 //===- MangledTypes.h - Demangle names of built-in functions ----*- C++ -*-===//
 //
-// Front ends mangle the same overload differently: they differ in address
-// spaces, in the names of OpenCL's opaque types, and in what the substitutions
-// S_ and S0_ refer to.
+// Front ends mangle the same overload differently, for instance with other
+// address spaces. So functions are found by their name and parameter types.
 //
 //===----------------------------------------------------------------------===//
 

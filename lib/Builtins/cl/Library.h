@@ -1,9 +1,9 @@
 //===- Library.h - Helpers of the library's functions ---------------------===//
 //
 // The GPU has fast approximations of 1/x, sqrt, 2^x, log2, sin and cos, the
-// native_ functions. It has no fused multiply-add, and flushes denormals. The
-// library reaches the accuracy of OpenCL's full profile with as few
-// instructions as possible. Its polynomials are minimax approximations.
+// native_ functions. It has no fused multiply-add, and flushes denormals.
+// Except for the fast variants, the library reaches the accuracy of OpenCL's
+// full profile.
 //
 // Static functions are inlined into their callers.
 //

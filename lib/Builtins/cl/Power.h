@@ -1,6 +1,6 @@
 //===- Power.h - log2 and exp2 with extended precision --------------------===//
 //
-// A power multiplies the error of log2(x) by its exponent, up to 128 times.
+// A power multiplies the error of log2(x) by its exponent.
 //
 //===----------------------------------------------------------------------===//
 
