@@ -1,10 +1,10 @@
 //===- DataLayout.h - Data layout strings -----------------------*- C++ -*-===//
 //
 // Structures have the same layout on the device and in the application, which
-// share them. So pointers to global, constant and generic memory are as wide as
-// the application's. Private pointers have 32 bits, but the alignment of the
-// others: programs also share structures with unqualified pointers, which the
-// application fills for itself. Local pointers always have 32 bits.
+// share them. So pointers to global, constant and generic memory take as much
+// space as the application's. Private pointers have 32 bits, but the alignment
+// of the others: programs also share structures with unqualified pointers,
+// which the application fills for itself. Local pointers always have 32 bits.
 //
 // If only the application has 64-bit pointers, the device's have 32 bits with
 // an alignment of 64. If only the device has them, the high halves of all

@@ -1,8 +1,8 @@
 //===- Latencies.h - Latencies of the execution units -----------*- C++ -*-===//
 //
-// Passes use these numbers to cluster loads, to unroll loops and to choose the
-// number of waves. They never affect correctness: for the slower units, the
-// code waits by flags.
+// Passes use these numbers to schedule instructions, to unroll loops and to
+// choose the wave size. They never affect correctness: LatencyCalculator.cpp
+// has the required waits.
 //
 // The numbers are estimates, not measured on the hardware. Their order matters
 // more than their values: where they are wrong, programs are slower than they

@@ -1,8 +1,8 @@
 //===- ModuleInfo.h - Language, stage and subgroup size of a module -------===//
 //
-// The front end stores language and stage in a constant global. Nothing is
-// cached, since passes may replace the global. Passes with access to the target
-// machine should use its compile options instead.
+// A constant global of the module contains language and stage. Nothing is
+// cached: passes with access to the target machine should use its compile
+// options instead.
 //
 //===----------------------------------------------------------------------===//
 

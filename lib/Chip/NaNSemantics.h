@@ -1,8 +1,8 @@
 //===- NaNSemantics.h - NaN requirements of a module ------------*- C++ -*-===//
 //
-// Shaders declare in their module that operations have to return NaN as exact
-// arithmetic would. For all other shaders, instructions that return a number
-// instead are legal.
+// Shaders can declare in their module that operations have to return NaN as
+// exact arithmetic would. For all other shaders, instructions that return a
+// number instead are legal.
 //
 //===----------------------------------------------------------------------===//
 

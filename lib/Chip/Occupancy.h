@@ -3,9 +3,8 @@
 // All waves on a shader processor share its registers: the more registers a
 // program uses, the fewer waves are resident to hide memory latency.
 //
-// A footprint is the number of vec4 registers per lane, at most 48. The
-// functions use the properties of the current chip. If it has none, no program
-// fits.
+// A footprint is the number of vec4 registers per lane. The functions use the
+// properties of the current chip.
 //
 //===----------------------------------------------------------------------===//
 

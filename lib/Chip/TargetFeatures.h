@@ -1,6 +1,6 @@
 //===- TargetFeatures.h - Features of each chip -----------------*- C++ -*-===//
 //
-// Passes query features and never the chip itself. Every known chip has one
+// Passes query features instead of comparing chips. Every known chip has one
 // constant record. A request selects the record of its chip for its thread, so
 // that requests for different chips can run concurrently.
 //
