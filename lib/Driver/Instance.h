@@ -1,9 +1,9 @@
 //===- Instance.h - The compiler of one instance handle ---------*- C++ -*-===//
 //
 // An object serves one request after another. Options has what the request asks
-// for, Context and Objects own what it creates. All of that is freed when the
-// request ends (Interface/Requests.cpp), except for the compiled module that
-// Kept holds for the next link.
+// for, Context and Objects own what it creates. They are freed when the request
+// ends (Interface/Requests.cpp), except for the compiled module that Kept holds
+// for the next link.
 //
 // The files in the order in which a request uses them:
 //

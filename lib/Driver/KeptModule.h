@@ -1,8 +1,8 @@
 //===- KeptModule.h - Keep a compiled module for the next link --*- C++ -*-===//
 //
 // Most programs are linked right after they have been compiled. Each instance
-// therefore keeps the last module that it compiled, with its context, so that
-// the link doesn't have to read the bitcode.
+// therefore keeps the last module that it compiled, unless it is large, with
+// its context, so that the link doesn't have to read the bitcode.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,10 +1,10 @@
 //===- CLPrintf.h - Format the output of printf in kernels ------*- C++ -*-===//
 //
 // The data of a printf call is split. The metadata of the program has an entry
-// for each call in the source: the format string, constant arguments and the
-// types of the others. When a kernel executes the call, it appends a record to
-// a buffer, with the entry's index and the values that it has computed. This
-// class combines both. All integers are little-endian.
+// for each call: the format string, constant arguments and the types of the
+// others. When a kernel executes the call, it appends a record to a buffer,
+// with the entry's index and the values that it has computed. This class
+// combines both. All integers are little-endian.
 //
 //===----------------------------------------------------------------------===//
 

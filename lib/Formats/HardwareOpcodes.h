@@ -1,7 +1,7 @@
 //===- HardwareOpcodes.h - Opcodes in machine instructions ------*- C++ -*-===//
 //
-// Each opcode covers all types, widths and operand formats of an operation.
-// Only those that the code refers to are here; tables/opcodes.txt has all.
+// An opcode can cover several types, widths and operand formats of an
+// operation. Not all are here; tables/opcodes.txt has the others, too.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,9 +1,9 @@
 //===- CalledBuiltins.h - Speed up calls of built-in functions --*- C++ -*-===//
 //
-// Clang's code generator checks thirty attributes for each call, and computes a
-// dozen for each function that it declares. Later passes only need the name and
-// the arguments of a built-in function. So calls are redirected to functions
-// without attributes, which are already declared in the module.
+// Clang's code generator checks many attributes for each call, and computes
+// others for each function that it declares. Built-in functions don't need
+// that. So their calls are redirected to functions without Clang's attributes,
+// which are already declared in the module.
 //
 //===----------------------------------------------------------------------===//
 

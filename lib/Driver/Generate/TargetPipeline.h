@@ -1,6 +1,6 @@
 //===- TargetPipeline.h - Cached target machine with its passes -----------===//
 //
-// To create a target machine and its pass managers takes a seventh of a small
+// To create a target machine and its pass managers takes a good part of a small
 // link. They are therefore cached, and reused for modules that need the same
 // pipeline, on any thread. So neither the target machine nor a pass may keep
 // state from one module to the next.

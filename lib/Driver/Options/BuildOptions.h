@@ -1,8 +1,8 @@
 //===- BuildOptions.h - Options of a compile or link request ----*- C++ -*-===//
 //
-// UserOptions.cpp sets these fields from the request's option string, and all
-// later steps read them. A new object contains the defaults, some of which
-// depend on the current chip.
+// UserOptions.cpp sets most of these fields from the request's option string,
+// and the later steps read them. A new object contains the defaults, some of
+// which depend on the current chip.
 //
 //===----------------------------------------------------------------------===//
 
