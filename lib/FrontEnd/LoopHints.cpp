@@ -1,6 +1,6 @@
-//===- LoopHints.cpp - Report contradicting unroll attributes -------------===//
+//===- LoopHints.cpp - Report conflicting unroll attributes ---------------===//
 //
-// Clang reports contradicting pragmas, but not contradicting attributes.
+// Clang reports repeated or contradicting pragmas, but not such attributes.
 //
 //===----------------------------------------------------------------------===//
 

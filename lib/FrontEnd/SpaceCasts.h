@@ -7,8 +7,9 @@
 //
 //   (local int *)p   becomes   (local int *)(generic void *)p
 //
-// `(float *)p` names no address space, and casts to the default one instead of
-// that of p. This is hardly ever intended, and gets a warning.
+// `(float *)p` names no address space, and casts to the default one. If that
+// doesn't overlap with the one of p, this is hardly ever intended, and gets a
+// warning.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,8 @@
 //===- VendorAttributes.h - Support the vendor's attributes -----*- C++ -*-===//
 //
 // Clang supports plugins that parse attributes, but its AST and code generator
-// only handle its own. So the values of these are stored in a table outside of
-// the AST.
+// only handle its own. So the values of most of these are stored in a table
+// outside of the AST.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,7 @@
 //===- WrongCall.h - Explain calls that no function matches -----*- C++ -*-===//
 //
 // For a call that matches no overload of a built-in function, Clang describes
-// the candidates in notes. This replaces them with a single sentence about the
-// best candidate.
+// the candidates in notes. This replaces them with a single sentence.
 //
 //===----------------------------------------------------------------------===//
 

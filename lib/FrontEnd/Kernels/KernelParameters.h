@@ -5,7 +5,7 @@
 // passes structures in global memory, samplers as 32-bit and queues as 16-bit
 // integers:
 //
-//   void @k(%struct.S* byval(%struct.S) %s, %opencl.sampler_t* %t)
+//   void @k(%struct.S* byval(%struct.S) %s, %opencl.sampler_t addrspace(2)* %t)
 //   void @k(%struct.S addrspace(1)* %s, i32 %t)
 //
 //===----------------------------------------------------------------------===//

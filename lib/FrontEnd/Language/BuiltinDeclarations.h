@@ -1,6 +1,6 @@
 //===- BuiltinDeclarations.h - Declare built-in functions on demand -------===//
 //
-// There are 12,000 built-in functions. A compile only creates Clang's
+// There are thousands of built-in functions. A compile only creates Clang's
 // declarations for those with names that the program uses.
 //
 //===----------------------------------------------------------------------===//

@@ -4,7 +4,7 @@
 // its functions. All later stages identify that function by its mangled name.
 // tables/builtins.txt describes the columns.
 //
-// Functions with a size_t parameter are in the table twice, for 32-bit and
+// Overloads with a size_t parameter are in the table twice, for 32-bit and
 // 64-bit programs.
 //
 //===----------------------------------------------------------------------===//

@@ -1,8 +1,8 @@
 //===- Extensions.h - OpenCL extensions and their support -------*- C++ -*-===//
 //
 // An extension may be supported by the chip, enabled by the program, and part
-// of the language version, independently of each other. An OpenCLExtensionSet
-// contains the supported or the enabled ones, and ExtensionInfo the versions.
+// of the language version. An OpenCLExtensionSet contains the supported or the
+// enabled ones, and ExtensionInfo the versions.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,7 +1,7 @@
 //===- LanguageTypes.h - Declare types and constants on demand --*- C++ -*-===//
 //
-// The language reserves some 250 type names and defines 100 constants. A
-// program uses a few, so that each is declared when it is first looked up.
+// The language has hundreds of type names and constants. A program uses a few,
+// so that each is declared when it is first looked up.
 //
 //===----------------------------------------------------------------------===//
 
