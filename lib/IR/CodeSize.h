@@ -1,8 +1,8 @@
 //===- CodeSize.h - Estimate code size from IR ------------------*- C++ -*-===//
 //
 // Some IR instructions are expanded late: a 64-bit division or a sub-group
-// reduction becomes about a hundred machine instructions. Passes that duplicate
-// functions have to consider that.
+// reduction becomes many machine instructions. Passes that duplicate functions
+// have to consider that.
 //
 //===----------------------------------------------------------------------===//
 

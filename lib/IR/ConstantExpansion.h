@@ -6,7 +6,8 @@
 //                                                  store i32 %1, ...
 //
 // Constants may share operands, which may share theirs. Each is expanded once
-// per user: a separate copy for every use would double the code at each level.
+// per insertion point: a separate copy for every use would double the code at
+// each level.
 //
 //===----------------------------------------------------------------------===//
 

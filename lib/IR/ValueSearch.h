@@ -2,8 +2,7 @@
 //
 // Searches the operands or users of a value transitively, and visits each value
 // once. Plain recursion takes exponential time if instructions use the one
-// before them twice, as hashes, sorting networks and unrolled loops do: after
-// 32 levels it practically never ends.
+// before them twice, as hashes, sorting networks and unrolled loops do.
 //
 //===----------------------------------------------------------------------===//
 

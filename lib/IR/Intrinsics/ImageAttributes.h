@@ -1,11 +1,9 @@
 //===- ImageAttributes.h - Image types in intrinsic operands ----*- C++ -*-===//
 //
-// The type of an image pointer doesn't contain the kind of the image, so that
-// every access has it as an operand. High-level intrinsics, which the front end
-// emits, have a descriptor <kind, flags>. Low-level ones, which instruction
+// Every access to an image has the kind of the image as an operand. High-level
+// intrinsics have a descriptor <kind, flags>. Low-level ones, which instruction
 // selection reads, have an attribute word as their first argument. It has two
-// layouts: one for the texture unit, which samples read-only images, and one
-// for the memory unit, which accesses all other images.
+// layouts: one for the texture unit, and one for the memory unit.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,7 +1,7 @@
 //===- IntrinsicOperands.h - Operands of GPU intrinsics ---------*- C++ -*-===//
 //
-// Names for the argument indexes of each intrinsic, in a namespace of the same
-// name: getConstantArg(Call, fsample::Mode). Followed by the values of constant
+// Names for the argument indexes of intrinsics, in a namespace for each:
+// getConstantArg(Call, fsample::Mode). Followed by the values of constant
 // arguments.
 //
 //===----------------------------------------------------------------------===//

@@ -1,8 +1,7 @@
 //===- TypeNames.h - Mangled names of IR types ------------------*- C++ -*-===//
 //
 // The overload suffixes in the names of intrinsics, such as "v4f32" and "p1i8".
-// Tables elsewhere contain names of declarations, so the format must not
-// change.
+// Stored modules contain these names, so the format must not change.
 //
 //===----------------------------------------------------------------------===//
 
