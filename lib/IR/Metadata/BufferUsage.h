@@ -2,7 +2,7 @@
 //
 // Parts of the constant buffers are preloaded to constant registers. The driver
 // only binds the buffers themselves if the shader reads them at run time. This
-// record tells it which of them do.
+// record tells it which ones the shader reads.
 //
 //===----------------------------------------------------------------------===//
 

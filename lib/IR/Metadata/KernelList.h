@@ -2,7 +2,7 @@
 //
 // The named metadata "opencl.kernels" has an entry for each kernel:
 //
-//   !0 = !{void (i32*)* @f, !1, !2}
+//   !0 = !{void (i32 addrspace(1)*)* @f, !1, !2}
 //   !1 = !{!"arg_name", !"out"}              a value for each argument
 //   !2 = !{!"kernel_index", i32 1}           or a number, here counted from 1
 //

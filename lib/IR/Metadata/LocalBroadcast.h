@@ -1,8 +1,8 @@
 //===- LocalBroadcast.h - Broadcast patterns of local loads -----*- C++ -*-===//
 //
-// Source code can specify that the lanes of a wave load the same words of a
-// local variable at the same time, in one of three patterns. The named metadata
-// "lm_broadcast_control" passes that on to instruction selection.
+// Source code can specify a broadcast pattern for the loads of a local
+// variable. The named metadata "lm_broadcast_control" passes that on to
+// instruction selection.
 //
 //===----------------------------------------------------------------------===//
 

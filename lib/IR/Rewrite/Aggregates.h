@@ -1,6 +1,6 @@
 //===- Aggregates.h - Scalarise structures and arrays -----------*- C++ -*-===//
 //
-// Instruction selection only supports aggregates as the result of intrinsics.
+// Instruction selection only supports a few operations on aggregates.
 //
 //===----------------------------------------------------------------------===//
 

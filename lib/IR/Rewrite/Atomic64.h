@@ -1,7 +1,7 @@
 //===- Atomic64.h - Expand 64-bit atomics -----------------------*- C++ -*-===//
 //
 // The GPU has 64-bit exchange and compare-exchange, and newer chips also
-// minimum and maximum. All other operations become a compare-exchange loop.
+// minimum and maximum. Most other operations become a compare-exchange loop.
 //
 //===----------------------------------------------------------------------===//
 

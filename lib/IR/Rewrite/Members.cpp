@@ -1,4 +1,4 @@
-//===- Members.cpp - Scalars in nested aggregates -------------------------===//
+//===- Members.cpp - Values in nested aggregates --------------------------===//
 
 #include "IR/Rewrite/Members.h"
 

@@ -1,4 +1,4 @@
-//===- Members.h - Scalars in nested aggregates -----------------*- C++ -*-===//
+//===- Members.h - Values in nested aggregates ------------------*- C++ -*-===//
 //
 // The members of a structure or array are the values within it that aren't
 // aggregates themselves, at any depth. A value of another type is its own only

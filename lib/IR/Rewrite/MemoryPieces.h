@@ -1,7 +1,7 @@
 //===- MemoryPieces.h - Split unaligned memory accesses ---------*- C++ -*-===//
 //
-// The GPU accesses one, two or four bytes, which have to be aligned to their
-// size. Packed structures and LLVM's passes create others.
+// The GPU accesses memory in units of one, two or four bytes, which have to be
+// aligned to their size. Packed structures and LLVM's passes create others.
 //
 //===----------------------------------------------------------------------===//
 

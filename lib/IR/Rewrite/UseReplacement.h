@@ -5,8 +5,8 @@
 // replacements. So until the module is prepared for instruction selection,
 // replaceAllUsesWith() sets such an operand to undef, which frees its register.
 //
-// Calls that build a vector from scalars need their operands in any case. The
-// passes that emit them add the metadata "preserve".
+// Some combine calls need their operands in any case: those with the metadata
+// "preserve".
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,6 +1,6 @@
 //===- Words.h - Split values into 32-bit words -----------------*- C++ -*-===//
 //
-// Registers have 32 bits, and so do the operands of many instructions that
+// Full registers have 32 bits, and so do the operands of many instructions that
 // should move values of any type.
 //
 //===----------------------------------------------------------------------===//
