@@ -2,8 +2,8 @@
 //
 // Integers computed from the address of a variable stay instructions, like
 // those computed from a pointer argument: as constant expressions, no pass
-// could lower them (IR/Rewrite/AddressNumber.h). So the functions below return
-// no such constant.
+// could lower them (IR/Rewrite/AddressExpressions.h). So the functions below
+// return no such constant.
 //
 //===----------------------------------------------------------------------===//
 

@@ -2,7 +2,7 @@
 //
 // BasicAA compares all incoming values of two pointers, and forgets its results
 // at each PHI: 24 steps of "if (*q < *p) swap(p, q)" never ended. Here a query
-// returns MayAlias after 64 comparisons.
+// returns MayAlias after too many comparisons.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,9 +1,9 @@
 //===- OnlyTarget.cpp - Link without Clang's targets ----------------------===//
 //
-// Clang creates its forty targets by name in one function. The front end here
+// Clang creates all of its targets by name in one function. The front end here
 // creates the GPU's target itself, but the linker would include all of them for
-// that function, with two thirds of the library's relocations. Defining the
-// functions of its file here leaves it out.
+// that function, with most of the library's relocations. Defining the functions
+// of its file here leaves it out.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,12 +1,12 @@
 //===- Relocation.cpp - Relocate the library's constants in one large page ===//
 //
-// Virtual tables and tables of names have 70,000 relocations. The loader would
-// apply them page by page, with a page fault for each of 240 pages: an eighth
-// of the time of a process with a small kernel. So the linker packs the
-// relocations (--pack-dyn-relocs) and uses tags that loaders ignore
-// (--use-android-relr-tags). kclc_relocate() applies them, before all other
-// code of the library runs (-init). Loaders that know the tags, as on some
-// phones, have applied them before.
+// Virtual tables and tables of names have tens of thousands of relocations. The
+// loader would apply them page by page, with a page fault for each of hundreds
+// of pages: an eighth of the time of a process with a small kernel. So the
+// linker packs the relocations (--pack-dyn-relocs) and uses tags that loaders
+// ignore (--use-android-relr-tags). kclc_relocate() applies them, before all
+// other code of the library runs (-init). Loaders that know the tags, as on
+// some phones, have applied them before.
 //
 // The linker aligns segments to large pages (max-page-size,
 // separate-loadable-segments), so that the constants fit into one, with a

@@ -3,7 +3,7 @@
 // A pass that moves an instruction out of a loop calls
 // ScalarEvolution::forgetValue(), which looks through all of its direct and
 // indirect users: half of the code of a large shader, each time. No SCEV
-// contains or depends on a float or a vector.
+// contains a float or a vector.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,4 +1,4 @@
-//===- Sorting.cpp - Stable qsort() without malloc() ----------------------===//
+//===- Sorting.cpp - Replace qsort() with a stable sort -------------------===//
 //
 // The C library's qsort() allocates memory for more than a few objects. In a
 // forked child, the allocator may still be locked by a thread of the parent
