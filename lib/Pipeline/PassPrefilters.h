@@ -1,8 +1,8 @@
 //===- PassPrefilters.h - Cheap checks that replace slow passes -----------===//
 //
 // Some passes take long even if they change nothing. These functions detect
-// most such cases with a single scan of the instructions, without the analyses
-// of the passes. They are heuristics: a pass that doesn't run may miss an
+// most such cases by scanning the instructions, without the analyses of the
+// passes. They are heuristics: a pass that doesn't run may miss an
 // optimisation.
 //
 //===----------------------------------------------------------------------===//

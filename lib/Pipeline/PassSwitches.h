@@ -1,8 +1,8 @@
 //===- PassSwitches.h - Options that disable passes -------------*- C++ -*-===//
 //
-// Some named options disable or replace a pass that has no such option itself,
-// mostly one of LLVM's. Another one, -leave-out, disables passes by name. All
-// pipelines call applyPassSwitches for each pass that they add.
+// Some named options disable or replace a pass. Another one, -leave-out,
+// disables passes by name. Pipelines call applyPassSwitches for the passes that
+// they add.
 //
 //===----------------------------------------------------------------------===//
 

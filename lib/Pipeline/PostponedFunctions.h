@@ -1,9 +1,9 @@
 //===- PostponedFunctions.h - Optimise only functions that kernels use ----===//
 //
 // Programs include headers with hundreds of functions, of which their kernels
-// use a few. The others are postponed: they are only optimised if a link adds a
-// kernel that uses them. A module without kernels is a library, and all of its
-// functions are optimised.
+// use a few. The others are postponed: the module pipeline skips most of them
+// until a link adds a kernel that uses them. A module without kernels is a
+// library, and all of its functions are optimised.
 //
 //===----------------------------------------------------------------------===//
 

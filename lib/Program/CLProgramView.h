@@ -2,7 +2,7 @@
 //
 // The records of this section have more fields in newer versions of the format.
 // The result always has the newest layout: fields that the object's version
-// doesn't have are set to the value for "none".
+// doesn't have are set to a default.
 //
 // Names and sampler literals point to the section.
 //

@@ -1,8 +1,7 @@
 //===- DebugInfo.h - Read the debug information of an object ----*- C++ -*-===//
 //
-// Runtimes reserve memory for a debugger's state. How much each kernel needs is
-// all that a program record contains of this section: the debugger reads the
-// section itself.
+// Runtimes reserve memory for a debugger's state. Only its size for each kernel
+// is read here: the debugger reads the section itself.
 //
 //===----------------------------------------------------------------------===//
 
