@@ -1,8 +1,8 @@
 //===- SamplerValues.cpp - Replace local samplers with their values -------===//
 //
 // Clang replaces samplers at program scope with their initial values, but not
-// those of functions. It would initialise another sampler with the address of a
-// local one, and its code generator can't handle blocks that capture one:
+// those of functions. Its code generator crashes if a block captures a `const`
+// one. So local samplers are replaced, too:
 //
 //   sampler_t s = 16;
 //   read_imagef(i, s, c);   becomes   read_imagef(i, 16, c);

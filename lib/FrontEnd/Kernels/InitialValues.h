@@ -1,6 +1,6 @@
 //===- InitialValues.h - Legalise initial values of local variables -------===//
 //
-// Clang initialises local arrays and structures with a copy from a constant
+// Clang may initialise local arrays and structures with a copy from a constant
 // variable. This variable may be in private memory, which has no initial
 // contents, or contain addresses, which aren't known when constant memory is
 // written:

@@ -1,9 +1,8 @@
 //===- KernelInfo.h - Record the properties of kernels in the IR ----------===//
 //
-// Later stages and runtimes get these from attribute words on functions and
-// parameters, the nodes of opencl.kernels, other named metadata, and calls of
-// intrinsics at the kernel's entry. This is a stable format, since stored
-// programs contain it.
+// Later stages get these from attribute words on functions and parameters, the
+// nodes of opencl.kernels, other named metadata, and calls of intrinsics at the
+// kernel's entry. This is a stable format, since stored programs contain it.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,8 +1,8 @@
 //===- BalancingHint.h - Reads that either unit can execute -----*- C++ -*-===//
 //
-// Both the texture unit and the memory unit can read read-only images. Image
-// lowering marks such reads, so that the pass that balances the load of the
-// units can switch them to the other one.
+// Both the texture unit and the memory unit can read images that a shader
+// doesn't write. Image lowering and drivers mark such reads, so that the pass
+// that balances the load of the units can switch them to the other one.
 //
 //===----------------------------------------------------------------------===//
 
