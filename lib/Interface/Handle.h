@@ -1,8 +1,7 @@
 //===- Handle.h - The results of requests -----------------------*- C++ -*-===//
 //
 // A handle owns a module, a library or a program. One of kind 1, 2 or 3 always
-// has its payload. If a request can't make one, it returns kind 0 with the
-// reason in the log.
+// has its payload. If a request can't make one, it returns kind 0.
 //
 //===----------------------------------------------------------------------===//
 
