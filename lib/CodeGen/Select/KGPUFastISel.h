@@ -98,8 +98,8 @@ enum class MemoryAccess {
 /// scratch memory, a buffer in global memory.
 constexpr int ScratchBytesPerProcessor = 0x9000;
 
-/// The offset of the first argument on the stack, after two words that the
-/// caller uses.
+/// The offset of the first argument on the stack. The two words before it are
+/// for temporary registers that the callee saves.
 constexpr unsigned StackArgumentBase = 8;
 
 /// The \p Index-th register of a class of constant or general registers.

@@ -41,7 +41,7 @@ struct KGPUInstrCounts {
 enum KGPUFuncAttr : unsigned {
   FuncHasBarrier = 0,
   FuncUsesLockPtr = 1,
-  FuncRegFootprint = 2, ///< General registers in use, at most 64; -1: unknown.
+  FuncRegFootprint = 2, ///< General registers in use; -1: unknown.
   FuncAcc16Bit = 3,
   FuncRegPerItem = 4,    ///< Register limit per lane for the work-group size.
   FuncWorkGroupSize = 5, ///< Work-items of the required work-group size.

@@ -37,12 +37,12 @@ struct KGPUGregInfo {
   };
 
   uint64_t AllocationWord = 0; ///< Bits 0 to 19: first register slot.
-  uint64_t RegisterWord = 0;   ///< Bits 18 to 21: mask of written components.
+  uint64_t RegisterWord = 0;   ///< Bits 18 to 21: mask of used components.
   const GlobalValue *Global = nullptr;
   uint32_t Kind = 0; ///< Symbol category of the allocation record.
   uint32_t BasePhysReg = NotYetKnown;
-  uint32_t NumComponents = 0; ///< In 32-bit registers.
-  uint32_t Register = 0;      ///< Virtual register of the first component.
+  uint32_t NumComponents = 0; ///< The number of registers.
+  uint32_t Register = 0;      ///< Of the first component.
   bool ByReference = false;   ///< The register holds the address of the data.
 };
 
@@ -52,7 +52,7 @@ struct ArgVal {
   const Argument *Arg = nullptr;
   uint32_t NumWords = 0;
   bool Promoted = false;     ///< Literal lowering has assigned the registers.
-  uint32_t ConstantBase = 0; ///< First component; all ones if unassigned.
+  uint32_t ConstantBase = 0; ///< First component, if promoted.
   uint16_t KernelOrdinal = 0;
   uint16_t Serial = 0; ///< Index among the arguments of all kernels.
 };

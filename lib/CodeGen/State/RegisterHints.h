@@ -11,16 +11,15 @@
 //
 // - RegMustVec, RegOpMustVec and RegIpMustVec: the registers of the vector have
 //   to be consecutive.
-// - RegAgg: so do the elements of an array with relative addressing.
 // - RegConst: the register has to be a certain physical register.
 //
 // RegMayVec is a preference: it saves instructions if the registers of the
 // vector are consecutive.
 //
 // A hint consists of a kind and a list of values. For these kinds, the first
-// value is the position in the vector or array (VectorHint), or the physical
-// register. As in LLVM, all other values are registers to which the register
-// should be assigned if they are free, since it is copied from or to them.
+// value is the position in the vector (VectorHint), or the physical register.
+// As in LLVM, all other values are registers to which the register should be
+// assigned if they are free, since it is copied from or to them.
 //
 //===----------------------------------------------------------------------===//
 

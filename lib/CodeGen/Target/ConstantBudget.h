@@ -26,7 +26,7 @@ struct ConstantMemLayout {
   int Budget = 0;              ///< Free components after the arguments.
   unsigned AggregateStart = 0; ///< Addresses of constant tables.
   unsigned ArgumentStart = 0;
-  unsigned ArgumentEnd = 0; ///< Of the kernel with the most arguments.
+  unsigned ArgumentEnd = 0; ///< The highest one of all kernels.
 };
 
 /// Lays out the constant file of an OpenCL module. Pointer arguments whose data

@@ -24,8 +24,7 @@
 
 namespace llvm {
 
-/// The static queries about instructions. They only read constant tables and
-/// the instruction's operands.
+/// The static queries about instructions.
 class KGPUInstrQueries : public KGPUModifierQueries,
                          public KGPUMemoryQueries,
                          public KGPUOperandQueries,

@@ -4,8 +4,8 @@
 // so: special functions such as the reciprocal and the sine, absolute value,
 // minimum and maximum, saturating and halving additions, 16-bit
 // multiplications, comparisons and selects. A clamp to [0, 1] can be folded
-// into the instruction that defines its operand, if that can saturate and has
-// no other user.
+// into the instruction that defines its operand, if that is in the same block,
+// can saturate and has no other user.
 //
 // Multiply-adds are in Products.cpp, most operations on bits in Bits.cpp, and
 // conversions in Conversions.cpp.

@@ -54,7 +54,8 @@ private:
 class KGPUInstrInfoBase {
 public:
   static unsigned getISAOpcode(InstrKind K) { return K.getISAOpcode(); }
-  /// Like InstrKind::getClass, but KIC_INTERNAL for generic instructions.
+  /// Like InstrKind::getClass, but KIC_INTERNAL for generic instructions other
+  /// than BUNDLE.
   static KGPUInstrClass getInstrClass(InstrKind K) {
     return K.isGeneric() && !K.is(TargetOpcode::BUNDLE) ? KIC_INTERNAL
                                                         : K.getClass();

@@ -14,7 +14,7 @@
 namespace llvm {
 
 /// The address space that an instruction accesses. Generic addresses may point
-/// to any of the others, which is only known at run time.
+/// to global, local or private memory, which is only known at run time.
 enum KGPUMemType : uint8_t {
   MEM_NONE,
   MEM_LOCAL,
@@ -30,10 +30,10 @@ enum ISA_ACCESS_TYPE : uint8_t {
   ISA_ACCESS_READ_WRITE = 3
 };
 
-/// Inherited by KGPUInstrInfo. Predicates for one address space are also true
-/// for generic accesses, unless their name or comment says otherwise.
+/// Inherited by KGPUInstrInfo.
 struct KGPUMemoryQueries {
   static KGPUMemType getMemType(InstrKind K);
+  /// Whether \p K may access private memory. Also true for generic accesses.
   static bool isMemTypePrivate(InstrKind K) {
     return mayAccess(K, MEM_PRIVATE);
   }
@@ -138,8 +138,8 @@ struct KGPUMemoryQueries {
   /// Returns the number of dimensions of the accessed buffer or image, minus 1,
   /// as Mk4 chips encode it.
   static unsigned getDimFromOOBInstrMk4(const MachineInstr &MI);
-  /// Returns the number of coordinates of a wave-matrix load or store, and the
-  /// operand with the coordinates in \p Coords. Returns 0 for all others.
+  /// Returns the number of coordinates of a wave-matrix access to an image, and
+  /// the operand with the coordinates in \p Coords. Returns 0 for all others.
   static unsigned getDimForWMM(const MachineInstr &MI, MachOpdSet &Coords);
 
 private:

@@ -57,7 +57,7 @@ struct KGPUOpcodeQueries {
   //===--------------------------------------------------------------------===//
 
   /// Whether \p K is a pseudo instruction. Includes LLVM's generic
-  /// instructions, except inline assembly.
+  /// instructions, except inline assembly and bundles.
   static bool isFakeInstruction(InstrKind K);
   static bool isCombineInstruction(InstrKind K) { return getCombineSize(K); }
   static unsigned getCombineSize(InstrKind K) {
@@ -77,8 +77,7 @@ struct KGPUOpcodeQueries {
     return K.is(KGPU::FAKESTOREv1, KGPU::FAKESTOREv2, KGPU::FAKESTOREv3,
                 KGPU::FAKESTOREv4);
   }
-  /// Whether \p K is a marker that keeps registers live which relative
-  /// addressing may access (ExtendedUses.h).
+  /// Whether \p K is a marker that keeps registers live (ExtendedUses.h).
   static bool isExtendRegUseInstruction(InstrKind K) {
     return K.is(KGPU::EXTENDREGUSE, KGPU::EXTENDREGUSE2, KGPU::EXTENDREGUSE3,
                 KGPU::EXTENDREGUSE4);
@@ -88,11 +87,11 @@ struct KGPUOpcodeQueries {
     return !isCombineInstruction(K) && !isExtendRegUseInstruction(K);
   }
 
-  /// Whether \p K inserts values into a vector of registers.
+  /// Whether \p K inserts a value into a vector of registers.
   static bool isInsert(InstrKind K) {
     return K.is(KGPU::FINSERT, KGPU::HFINSERT, KGPU::HIINSERT, KGPU::IINSERT);
   }
-  /// Returns the number of values that \p MI inserts.
+  /// Returns the number of registers of the vector.
   static unsigned getInsertLength(const MachineInstr &MI);
 
   //===--------------------------------------------------------------------===//

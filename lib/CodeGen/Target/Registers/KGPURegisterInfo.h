@@ -124,7 +124,7 @@ public:
                                   unsigned Set) const override;
 
   /// Whether the coalescer may merge the registers of the copy \p MI. Not if
-  /// one of them has a hint that requires consecutive registers.
+  /// one of them has a hint that is a constraint (RegisterHints.h).
   bool shouldCoalesce(MachineInstr *MI, const TargetRegisterClass *SrcRC,
                       unsigned SubReg, const TargetRegisterClass *DstRC,
                       unsigned DstSubReg, const TargetRegisterClass *NewRC,
