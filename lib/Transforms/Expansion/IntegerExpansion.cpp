@@ -10,8 +10,8 @@
 //   narrow: computed in 32 bits.
 // - Dot products of four bytes, if the chip doesn't support the combination of
 //   signed and unsigned operands, or the limits to which the result saturates.
-// - Multiply-adds with a wider or saturated sum: a multiplication and an
-//   addition.
+// - Multiply-adds whose sum can be wider than the factors, or saturate: a
+//   multiplication and an addition.
 //
 //===----------------------------------------------------------------------===//
 
