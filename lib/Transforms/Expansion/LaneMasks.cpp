@@ -1,7 +1,7 @@
 //===- LaneMasks.cpp - Lower ballots and lane masks -----------------------===//
 //
 // A ballot returns a mask of the lanes in which a condition is true. This file
-// lowers ballots, fixed masks, such as all lanes before the current one, and
+// lowers ballots, masks such as that of all lanes before the current one, and
 // queries of a mask: how many lanes it contains, the first or last of them, and
 // whether it contains a certain lane.
 //

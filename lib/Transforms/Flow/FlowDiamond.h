@@ -31,7 +31,7 @@ namespace KGPU {
 constexpr unsigned MaxSpeculationCost = 32;
 
 /// Issue slots that it takes to speculate \p Block; above any limit if that
-/// isn't possible.
+/// isn't possible, or takes too many.
 unsigned getSpeculationCost(const BasicBlock &Block);
 
 /// A terminator whose successors reach one join, directly or through one block
@@ -43,7 +43,7 @@ public:
   /// The block that all successors reach. Null if the terminator doesn't match.
   BasicBlock *getJoin() const { return Join; }
   /// Issue slots that it takes to speculate the arms and select the results;
-  /// above any limit if that isn't possible.
+  /// above any limit if that isn't possible, or takes too many.
   unsigned getSpeculationCost() const;
   /// Hoists the arms, and replaces PHIs of the join with selects.
   void convertToSelects(DomTreeUpdater &DTU, LoopInfo &LI);

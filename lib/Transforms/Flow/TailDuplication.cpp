@@ -7,15 +7,15 @@
 // has run before with an unknown argument.
 //
 //   seven:                                    seven:
-//     br label %end                             br label %end
-//   nine:                                     nine:
 //     br label %end                             br label %copy
+//   nine:                                     nine:
+//     br label %end                             br label %end
 //   end:                                  =>  copy:
-//     %n = phi [ 7, %seven ], [ 9, %nine ]      %b = call @llvm.powi(%x, 9)
+//     %n = phi [ 7, %seven ], [ 9, %nine ]      %b = call @llvm.powi(%x, 7)
 //     %a = call @llvm.powi(%x, %n)              ...
 //     ...                                       ret %b
 //     ret %a                                  end:
-//                                               %n = phi [ 7, %seven ]
+//                                               %n = phi [ 9, %nine ]
 //                                               %a = call @llvm.powi(%x, %n)
 //                                               ...
 //                                               ret %a

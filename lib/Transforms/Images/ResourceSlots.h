@@ -30,7 +30,7 @@ class Value;
 
 namespace KGPU {
 
-/// The argument or constant that \p V refers to, without casts.
+/// The resource that \p V refers to, without casts.
 const Value *findResource(const Value *V);
 
 /// Whether \p Call returns the slot of a sampler. Kernels need it to enqueue

@@ -1,7 +1,7 @@
 //===- AdvanceCodeSinking.cpp - Sink derivatives and texture samples ------===//
 //
-// Sinks derivatives, and texture samples that compute them to choose a mip
-// level, below branches to their uses. Other paths then don't execute them:
+// Sinks derivatives, and texture samples, which may compute them to choose a
+// mip level, below branches to their uses. Other paths then don't execute them:
 //
 //   x = dsx(u);                       if (c) {
 //   if (c)                              x = dsx(u);

@@ -8,8 +8,7 @@ class GetElementPtrInst;
 
 namespace KGPU {
 
-/// Computes the index of \p GEP in 32 bits if all its operands are constants or
-/// extensions of 32-bit integers.
+/// Computes the index of \p GEP in 32 bits if that results in the same address.
 void narrowIndex(GetElementPtrInst &GEP);
 
 } // namespace KGPU
