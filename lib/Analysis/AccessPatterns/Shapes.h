@@ -1,10 +1,9 @@
 //===- Shapes.h - Patterns of the accesses to one buffer --------*- C++ -*-===//
 //
 // Classifies the accesses of a block to one buffer, for profiling tools and
-// reports: by the offsets between them, and by the loops in which their indexes
-// change (Coordinates.h). For example, accesses to a one-dimensional array at
-// equal distances of one or two elements are a row, and those at larger equal
-// distances a column.
+// reports: by the offsets between them (Coordinates.h), and by their loops. For
+// example, accesses to a one-dimensional array at equal distances of one or two
+// elements are a row, and those at larger equal distances a column.
 //
 //===----------------------------------------------------------------------===//
 

@@ -19,8 +19,8 @@ class Value;
 
 namespace KGPU {
 
-/// Returns the text of \p V. Contains a question mark for operands that are
-/// nested more than ten levels deep.
+/// Returns the text of \p V. Contains a question mark for deeply nested
+/// operations.
 std::string ValueToString(const Value *V, unsigned Depth = 0);
 /// Prints an add recurrence as the induction variable of its loop, without
 /// start and step.

@@ -21,7 +21,7 @@ public:
   /// Makes record() add an entry for the next instruction in any case.
   void startFunction() { HasPrevious = false; }
   /// Adds an entry for the instruction at \p PC if \p Loc differs from the
-  /// location before it.
+  /// location before it. Line 0 counts as the same location.
   void record(unsigned PC, const DebugLoc &Loc);
   /// Removes the entry of a function without any locations.
   void endFunction();

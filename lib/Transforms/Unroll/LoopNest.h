@@ -22,8 +22,8 @@ namespace KGPU {
 bool collectInductionLoops(const SCEV *Expr,
                            SmallPtrSetImpl<const Loop *> &Found);
 
-/// Whether the trip count of a loop in \p L depends on the induction variable
-/// of \p L.
+/// Whether the trip count of a loop in \p L depends only on constants and
+/// induction variables, among them that of \p L.
 bool determinesTripCounts(const Loop &L, ScalarEvolution &SE);
 
 class LoopNest {

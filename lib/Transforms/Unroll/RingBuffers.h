@@ -25,8 +25,8 @@ class ScalarEvolution;
 
 namespace KGPU {
 
-/// Returns the unroll factor that makes all indexes of private arrays in \p L
-/// constant. Returns 0 if there is none, or no such array.
+/// Returns the unroll factor that makes the indexes of private arrays in \p L
+/// constant, or 0 if \p L shouldn't be unrolled for that.
 unsigned getRingUnrollFactor(const Loop &L, ScalarEvolution &SE);
 
 /// Peels the first \p Iterations of \p L, which fill the buffer, if a branch in

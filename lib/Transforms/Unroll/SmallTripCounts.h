@@ -27,9 +27,9 @@ unsigned getMaxTripCount(const Loop &L, ScalarEvolution &SE);
 /// down.
 bool hasSeveralLimits(const Loop &L, ScalarEvolution &SE);
 
-/// Whether the distance from the start of \p L to one of its limits is the same
-/// for all work-items, as from first to min(rows, first + size): a tile. False
-/// for a window whose start is limited as well, as from max(0, x - size).
+/// Whether \p L seems to iterate over a tile, as from first to min(rows, first
+/// + size). Returns false for a window whose start is limited as well, as from
+/// max(0, x - size).
 bool iteratesOverTile(const Loop &L, ScalarEvolution &SE);
 } // namespace KGPU
 } // namespace llvm

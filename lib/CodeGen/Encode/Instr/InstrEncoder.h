@@ -22,7 +22,7 @@
 namespace llvm {
 class KGPUTargetMachine;
 
-/// Encodes all instructions of a module.
+/// Encodes the instructions of a module, except inline assembly.
 class KGPUInstrEncoder {
 public:
   KGPUInstrEncoder(KGPUTargetMachine &TM, ProgramKind Program,

@@ -1,9 +1,10 @@
 //===- SyncEncoder.cpp - Encode barriers, fences and aliases --------------===//
 //
 // Encodes the instruction class for synchronisation: barriers and fences, but
-// also UVGS, which permits the use of additional registers, and ALIAS. An ALIAS
-// makes up to four register numbers represent a literal, constant registers or
-// other registers, in the sources of the next instruction that isn't an ALIAS.
+// also UVGS, which marks the start and end of code that may use additional
+// registers, and ALIAS. Usually, an ALIAS makes up to four register numbers
+// represent a literal, constant registers or other registers, in the sources of
+// the next instruction that isn't an ALIAS.
 //
 //===----------------------------------------------------------------------===//
 

@@ -31,7 +31,7 @@ void declareSymbol(KGPUEncodeContext &Context, const KGPU::KGPUGregInfo &Info,
 /// Writes the records of a mesh shader's outputs for each vertex.
 void declareMeshOutputs(KGPUEncodeContext &Context);
 /// Writes which globals represent elements of others. Needs the records of all
-/// symbols.
+/// inputs and outputs.
 void declareMappings(KGPUEncodeContext &Context);
 
 /// Writes the records of textures, and the properties that the module expects
