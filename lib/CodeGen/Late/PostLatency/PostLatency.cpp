@@ -10,7 +10,7 @@
 // - Expands gathers and derivatives that need several instructions.
 // - Inserts alias instructions before texture and memory instructions whose
 //   operands aren't in consecutive registers, or are constant (AliasFixup.cpp).
-// - Inserts a wait after fences that follow a clean of the data cache.
+// - Inserts a wait after some fences.
 //
 // Also switches from the interleaved layout of private memory back to the
 // contiguous one if a kernel doesn't use private memory, and for some accesses

@@ -2,7 +2,7 @@
 //
 // A wave executes both sides of a divergent branch anyway, one after the other.
 // So this pass removes the branches around sides that are a single small block;
-// with the option JoinPointFlag, both can have 2047 instructions together.
+// with the option JoinPointFlag, the blocks can be much larger.
 // Markers select the lanes that execute the following instructions: those whose
 // predicate is false (predf) or true (predt), until the end of the region
 // (prede):

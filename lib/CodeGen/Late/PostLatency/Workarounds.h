@@ -25,8 +25,8 @@ void applyWorkarounds(MachineFunction &MF);
 void performMk5pErrata140WA(MachineFunction &MF);
 
 /// Inserts NOPs before some instructions of pixel shaders that would be at
-/// certain offsets in the code. Has to run last: \p Functions have to be in
-/// their final order, and only these NOPs may change their size.
+/// certain offsets in the code. \p Functions have to be in their final order,
+/// and their size must not change afterwards.
 void performPixelNopWAs(ArrayRef<MachineFunction *> Functions);
 
 } // namespace KGPU

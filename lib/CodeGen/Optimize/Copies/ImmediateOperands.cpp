@@ -8,8 +8,8 @@
 //     %1 = IMOVri 100
 //     %3 = IMAD24rrr %0, %1, %2   =>   %3 = IMAD24irr 100, %0, %2
 //
-// Only one source can be an immediate. Floating-point immediates have to be
-// among the twelve constants that can be encoded.
+// The pass folds at most one immediate into an instruction. Only a few
+// floating-point constants can be encoded.
 //
 //===----------------------------------------------------------------------===//
 

@@ -82,8 +82,7 @@ class BufferRanges {
 public:
   explicit BufferRanges(const Module &M);
 
-  /// The buffer that \p Load reads. Returns None if the load computes the
-  /// number of a slot, or if the module has no table of descriptors.
+  /// The buffer that \p Load reads, or None if it is unknown.
   Optional<Buffer> getBuffer(const CallInst &Load);
 
   /// The rows that have to be in constant registers to replace \p Load; None if

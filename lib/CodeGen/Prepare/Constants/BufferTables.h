@@ -18,8 +18,8 @@ namespace KGPU {
 /// Whether the program object can contain such a buffer.
 bool hasEmbeddedBuffer(Module &M);
 
-/// Moves \p G to the buffer. Returns false if there can be none, or if \p G has
-/// other uses than loads of single words.
+/// Moves \p G to the buffer. Returns false if that isn't possible, for example
+/// because \p G has other uses than loads of single words.
 bool moveToEmbeddedBuffer(GlobalVariable &G);
 
 } // namespace KGPU

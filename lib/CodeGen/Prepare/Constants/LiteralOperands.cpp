@@ -7,7 +7,7 @@
 // doesn't need for arguments or constant tables:
 //
 //                               @literal = 0.3, in the register c30.x
-//   %y = fadd %x, 0.3     =>    %c = call @llvm.kgpu.global.fget.reg(@literal)
+//   %y = fadd %x, 0.3     =>    %c = @llvm.kgpu.global.fget.reg(@literal, ...)
 //                               %y = fadd %x, %c
 //
 // The runtime writes the literals to the registers before the program starts.

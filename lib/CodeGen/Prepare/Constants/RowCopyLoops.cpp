@@ -3,7 +3,7 @@
 // Kernels can overwrite the constant data behind an argument with rows of a
 // buffer or texels of an image. One instruction does that if the data is in
 // constant registers. If the data is in memory, this replaces the call of its
-// intrinsic with a loop of loads and stores.
+// intrinsic with a loop.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,6 +1,6 @@
 //===- GenericMemory.cpp - Expand generic loads and atomic operations -----===//
 //
-// For chips that need the workaround ExpandGenericMemory. Each load,
+// For chips that need the workaround ExpandGenericMemory. Each generic load,
 // `atomicrmw` and memcpy compares the address that it reads with the bounds of
 // local and private memory, and branches to an access of one address space. The
 // components of a vector share these branches. Stores and `cmpxchg` remain

@@ -15,13 +15,13 @@ class Instruction;
 
 namespace KGPU {
 
-/// Whether the intrinsic returns a size or offset of the dispatch, which the
-/// runtime writes to constant registers.
+/// Whether the intrinsic returns a property of the dispatch, such as its size,
+/// which the runtime writes to constant registers.
 bool isRangeQuery(unsigned IntrinsicID);
 /// Whether the intrinsic reads a constant register of a shader.
 bool isShaderConstant(unsigned IntrinsicID);
-/// Whether the intrinsic queries properties of a texture, such as its size,
-/// from the texture unit.
+/// Whether the intrinsic queries properties of a texture or image, such as its
+/// size.
 bool isTextureQuery(unsigned IntrinsicID);
 /// Whether \p I is a load, or loads one component of a vector.
 bool isMemoryLoad(const Instruction &I);

@@ -8,8 +8,8 @@
 // that all shaders of a pipeline share. Here, the load at %p + 16 becomes a
 // copy to the registers of @data:
 //
-//   %v = @llvm.kgpu.load.readonly.memory(%p, 16)    =>
-//       @llvm.kgpu.ldgk(@data, %p, 16)
+//   %v = @llvm.kgpu.load.readonly.memory(%p, 16, ...)    =>
+//       @llvm.kgpu.ldgk(..., @data, %p, 16, ...)
 //       %v = read @data
 //
 // Preamble.cpp moves the copies to the preamble.

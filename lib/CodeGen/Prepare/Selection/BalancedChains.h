@@ -8,8 +8,8 @@ class BasicBlock;
 
 namespace KGPU {
 
-/// Balances long chains of additions, xors, minima and maxima in \p Block,
-/// where they can be reassociated.
+/// Balances chains of xors, floating-point additions, minima and maxima in
+/// \p Block, where they can be reassociated.
 bool balanceChains(BasicBlock &Block);
 
 } // namespace KGPU

@@ -13,10 +13,9 @@ class FunctionPass;
 class Instruction;
 class KGPUTargetMachine;
 
-/// Folds the offsets of accesses to kernel buffers, and to tables in memory,
-/// into the addressing mode; without \p WithConstants only those that contain
-/// an index. Needs GEPs. Has to run after the decision which constants remain
-/// in memory.
+/// Folds the offsets of accesses to global memory into the addressing mode;
+/// without \p WithConstants only those that contain an index. Needs GEPs. Has
+/// to run after the decision which constants remain in memory.
 FunctionPass *createIndexedAccessesPass(KGPUTargetMachine &TM,
                                         bool WithConstants);
 
