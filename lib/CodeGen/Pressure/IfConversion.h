@@ -28,8 +28,9 @@ class MachineBasicBlock;
 
 namespace KGPU {
 
-/// A branch whose sides are single blocks, both with the successor Join. In a
-/// triangle, the branch leads to Side or directly to Join.
+/// A branch whose sides are single blocks, both with the successor Join. Only
+/// for hoistSide(), Other may be the first of several blocks. In a triangle,
+/// the branch leads to Side or directly to Join.
 struct BranchDiamond {
   MachineBasicBlock *Head;
   MachineBasicBlock *Side;

@@ -54,8 +54,8 @@ struct RegisterLimits {
                       const VirtRegMap &VRM);
 
   /// Returns the highest register in use of the other width: full ones if \p RC
-  /// is a class of half registers, and the reverse. Returns null if it can't be
-  /// lowered, since another function uses it, too.
+  /// is a class of half registers, and the reverse. Returns null if there is
+  /// none, or if another function uses it, too.
   MCRegister *getMaxOfOtherWidth(const TargetRegisterClass &RC);
 };
 

@@ -14,12 +14,12 @@ class MachineLoop;
 FunctionPass *createBranchFillerPass();
 
 namespace KGPU {
-/// Whether \p MI is arithmetic whose result only depends on its operands, which
-/// are immediates, constant registers or virtual registers with a single value.
+/// Whether \p MI is arithmetic whose result only depends on its operands. The
+/// registers that it reads are constant or virtual ones with a single value.
 /// Even in SSA form, WRITE_REG can change a register (RedefinedRegisters.h).
 bool readsOnlyRegisters(const MachineInstr &MI);
-/// Whether \p MI only defines per-lane registers that don't have to be
-/// consecutive to others.
+/// Whether \p MI only defines per-lane registers that need neither a certain
+/// physical register nor consecutive ones.
 bool definesLaneRegisters(const MachineInstr &MI);
 /// Whether \p MI can be speculated: it only defines per-lane registers and has
 /// no side effects.

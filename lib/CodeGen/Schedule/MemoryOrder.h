@@ -32,7 +32,7 @@ bool mayAcquire(const MachineInstr &MI);
 /// and at least one of them writes, one of them may take a lock, or one is a
 /// barrier for all memory accesses.
 bool mustKeepOrder(const MachineInstr &A, const MachineInstr &B, AAResults *AA);
-/// Adds an edge between each pair of \p Units that can't be reordered. The
+/// Adds the edges that keep \p Units in order if they can't be reordered. The
 /// units have to be in program order.
 void connectAccesses(MutableArrayRef<SUnit> Units, AAResults *AA);
 

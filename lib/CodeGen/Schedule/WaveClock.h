@@ -33,7 +33,7 @@ enum class IssueUnit : uint8_t {
 
 IssueUnit getIssueUnit(const MachineInstr &MI);
 
-/// Whether users of the results have to wait at a sync flag.
+/// Whether all users of the results have to wait at a sync flag.
 bool isSlow(IssueUnit Unit);
 /// Whether they have to wait at a long sync.
 bool hasLongSync(IssueUnit Unit);

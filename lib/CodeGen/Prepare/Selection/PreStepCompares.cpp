@@ -2,7 +2,7 @@
 //
 // Most loops end with "i += k; if (i < n)". The branch waits for the
 // comparison, and the comparison waits for the addition. In a short loop, no
-// other instructions fill that time. This pass compares the old value of the
+// other instructions fill that time. This compares the old value of the
 // induction variable, which is available from the start of the iteration, with
 // n - k, so that the comparison doesn't depend on the addition:
 //

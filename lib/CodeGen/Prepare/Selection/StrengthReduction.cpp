@@ -2,7 +2,7 @@
 //
 // Replaces operations with cheaper ones, and patterns with single instructions
 // of the GPU:
-// - divisions by constants become multiplications
+// - divisions by constants become multiplications or shifts
 // - products of 16-bit values use 16-bit multiplications
 // - floating-point divisions become products with a reciprocal
 // - selects become minimum, maximum or absolute value
