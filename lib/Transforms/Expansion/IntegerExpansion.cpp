@@ -8,8 +8,8 @@
 // - Operations on bytes, such as saturating additions: computed in 16 bits.
 // - Multiply-adds with 24-bit factors and similar ones, if the result is
 //   narrow: computed in 32 bits.
-// - Dot products of four bytes, if the chip doesn't support the combination of
-//   signed and unsigned operands, or the limits to which the result saturates.
+// - Dot products of four bytes, if the chip doesn't support the signedness of
+//   the operands, or the limits to which the result saturates.
 // - Multiply-adds whose sum can be wider than the factors, or saturate: a
 //   multiplication and an addition.
 //

@@ -17,9 +17,9 @@
 // Also merges the two branches of a condition such as "a && b" or "a || b" into
 // one.
 //
-// Keeps uniform branches, and branches around loads, stores and other side
-// effects: a lane that would have skipped a load may have an address out of
-// bounds. Only changes kernels, no shaders.
+// Doesn't convert uniform branches, or branches around loads, stores and other
+// side effects: a lane that would have skipped a load may have an address out
+// of bounds. Only changes kernels, no shaders.
 //
 // Without this, real programs run 0.1 % longer, and some kernels up to 38 %
 // longer.

@@ -16,8 +16,8 @@
 // - In shaders without a limit: arms with calls that discard pixels, and little
 //   else. These calls are merged into one at the join.
 //
-// Uniform branches are kept. Only shaders, and kernels with a limit, also
-// convert those with short arms.
+// Uniform branches are only converted in shaders, and in kernels with a limit,
+// if their arms are short.
 //
 //     br %c, label %end, label %arm             %a = add %x, 3
 //   arm:                                    =>  %b = xor %a, %x

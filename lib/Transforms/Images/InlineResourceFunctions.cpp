@@ -5,8 +5,8 @@
 //
 // - Images, samplers and pipes. The code of an access depends on which argument
 //   of the kernel they are.
-// - Pointers to a constant table of a shader, which may be in registers and has
-//   no address.
+// - Pointers to a constant table of a shader, which may be in registers and
+//   have no address.
 // - Private and generic pointers, if the program has blocks (closures) that
 //   capture an image, sampler or pipe: such a pointer may point to the captured
 //   variable.

@@ -9,8 +9,9 @@
 // Barriers remain if their fence may also order memory for work-items that
 // don't wait there. In kernels, those of sub-groups remain, too.
 //
-// A barrier has a flag for each address space that it orders. If only some of
-// these have such conflicts, the pass removes the other flags.
+// A barrier has flags for the memory that it orders. If it orders both local
+// and global memory, but only one of them has such conflicts, the pass removes
+// the flags of the other.
 //
 // It has to run before passes that move private variables to local memory,
 // which would seem to be shared.

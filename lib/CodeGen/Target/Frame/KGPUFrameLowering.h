@@ -2,9 +2,9 @@
 //
 // Emits prologues and epilogues, and lays out frames. The hardware has no stack
 // pointer: `HW_SP` is a placeholder, which the encoder replaces with a general
-// register. It contains the offset of the end of the current frame in the
-// private memory of the lane. Kernels and shaders that need a stack initialise
-// it with their frame size.
+// register. It usually contains the offset of the end of the current frame in
+// the private memory of the lane. Kernels and shaders that need a stack
+// initialise it with their frame size.
 //
 // Called functions that need a frame add its size to the stack pointer until
 // they return; in OpenCL programs, functions with a small frame and without

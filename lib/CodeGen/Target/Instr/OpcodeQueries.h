@@ -1,8 +1,8 @@
 //===- OpcodeQueries.h - Classes, sizes and latencies of instructions -----===//
 //
-// Queries about single instructions, for all machine passes: which unit
-// executes an instruction, whether it is a pseudo instruction, its size and
-// latency, and whether it can be deleted.
+// Queries about instructions, for all machine passes: which unit executes an
+// instruction, whether it is a pseudo instruction, its size and latency, and
+// whether it can be deleted.
 //
 //===----------------------------------------------------------------------===//
 
