@@ -12,9 +12,7 @@
 // The numbers of a block are, in this order:
 //
 // - the maximum pressure in the block
-// - the live-ins, including the values of other blocks that its PHI nodes use,
-//   and those that the PHI nodes of the next blocks get from it, unless they
-//   are defined in the block of the PHI node
+// - the live-ins, including some values that PHI nodes use
 // - the live-ins that are also live-out
 // - all others at the maximum: the first number minus the third and the last
 // - the values that the block defines and that are live-out

@@ -2,7 +2,7 @@
 //
 // All work-items of a group have to execute the same call of a barrier, so that
 // a pass must not duplicate it into divergent paths. One pass records the
-// number of calls of llvm.opencl.barrier before the optimisation, and another
+// number of calls of llvm.opencl.barrier before the module passes, and another
 // one compares it afterwards. Any other number is an error, also a lower one.
 //
 // Only modules of other front ends contain that barrier. Ours emits others,

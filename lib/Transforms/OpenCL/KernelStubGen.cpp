@@ -2,7 +2,7 @@
 //
 // Kernels have another calling convention than functions. If the program calls
 // a kernel, its body becomes a function for these calls, and the new kernel
-// only calls that function:
+// calls that function:
 //
 //   kernel void f() { body }   ->   void __kernelbody_f() { body }
 //                                   kernel void f() { __kernelbody_f(); }

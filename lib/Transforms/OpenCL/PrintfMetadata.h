@@ -2,9 +2,9 @@
 //
 // When a kernel calls printf, it writes a record to a buffer: the index of the
 // call, and the values of its arguments that aren't constant. The host prints
-// the text later. For that, this writes a table with an entry for each call,
-// which has the format string, the other constant arguments, and the types of
-// those in the record. CLPrintf, the printer on the host, reads it.
+// the text later. For that, this writes a table of the calls. An entry has the
+// format string, the other constant arguments, and the types of those in the
+// record. CLPrintf, the printer on the host, reads it.
 //
 //===----------------------------------------------------------------------===//
 

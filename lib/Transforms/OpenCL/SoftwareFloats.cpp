@@ -1,6 +1,6 @@
 //===- SoftwareFloats.cpp - Lower float arithmetic to library calls -------===//
 //
-// For tests: replaces single-precision additions, subtractions and
+// For tests: replaces scalar single-precision additions, subtractions and
 // multiplications with calls of functions that only use integer arithmetic, to
 // compare their results with the GPU's. With the option
 // replace-extra-for-fptest, also replaces comparisons.

@@ -5,12 +5,12 @@
 // four. If another work-item stores to the fourth element in between, its value
 // would be lost:
 //
-//   %w = shufflevector %v, undef, <0, 1, 2, undef>
 //   %old = load <4 x float>, %p
+//   %w = shufflevector %v, poison, <0, 1, 2, undef>
 //   %new = shufflevector %old, %w, <4, 5, 6, 3>
 //   store <4 x float> %new, %p
 // =>
-//   %w = shufflevector %v, undef, <0, 1, 2, undef>
+//   %w = shufflevector %v, poison, <0, 1, 2, undef>
 //   %xyz = shufflevector %w, poison, <0, 1, 2>
 //   store <3 x float> %xyz, %p
 //

@@ -3,7 +3,7 @@
 // Replaces induction variables that are pointers with 32-bit indexes, for
 // buffers that are arguments of a kernel. Incrementing a 64-bit pointer takes
 // an add with carry, and comparing it several instructions, while an access
-// adds an index to an argument for free:
+// can add an index to an argument for free:
 //
 //   %p = phi [ %start ], [ %next ]        %i = phi [ 0 ], [ %k ]
 //   load %p                          =>   load (gep %start, %i)
