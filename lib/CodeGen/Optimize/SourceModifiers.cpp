@@ -1,8 +1,7 @@
 //===- SourceModifiers.cpp - Fold signs and complements into uses ---------===//
 //
 // Many instructions can negate a source, or use its absolute value or
-// complement. So their users needn't wait for an instruction that does only
-// that:
+// complement. So they needn't wait for an instruction that does only that:
 //
 //     %1 = FABSNEGr %0, neg
 //     %4 = FMAD32rrr %2, %1, %3   =>   %4 = FMAD32rrr %2, neg %0, %3

@@ -1,9 +1,9 @@
 //===- MemoryEncoder.cpp - Encode loads, stores and atomics ---------------===//
 //
-// Encodes the instruction class that accesses memory by an address: loads,
-// stores, atomics, and copies between address spaces. The class also contains
-// stores to constant registers, reads of other lanes' registers, and queries
-// for the IDs of a wave and its lanes.
+// Encodes instructions that access memory by an address: loads, stores,
+// atomics, and copies between address spaces. Their class also contains stores
+// to constant registers, reads of other lanes' registers, and queries for the
+// IDs of a wave and its lanes.
 //
 // Most addresses are a register and a signed offset of 13 bits. Loads and
 // atomics have it in the source fields, and stores in the destination fields,

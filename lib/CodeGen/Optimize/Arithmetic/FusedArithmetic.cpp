@@ -1,7 +1,6 @@
 //===- FusedArithmetic.cpp - Fuse multiply-adds and other operations ------===//
 //
-// Replaces two or more integer instructions with a single one that computes the
-// same, or with fewer instructions:
+// Fuses integer instructions that depend on each other:
 //
 //     x * y + z            a multiply-add
 //     x * y + z * w + v    two multiply-adds, instead of two products and their

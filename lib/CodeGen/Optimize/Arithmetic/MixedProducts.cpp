@@ -8,8 +8,8 @@
 //     %4 = FMAD32rrr %2, %1, %3          =>   %4 = MMAD32FHFrrr %2, %0, %3
 //
 // Each source can be a full or a half register, but not all three can be half
-// registers, and the first one only if the second one is, too. A conversion is
-// folded only if all of its uses are: otherwise it would still be needed.
+// registers, and the first one only if the second one is, too. Folding a
+// conversion only pays if that makes it dead.
 //
 // These forms exist from the Mk6 on. The Mk5 only has one with two half factors
 // and a full addend, and the Mk4 has none. On the Mk5, this pass can also fuse

@@ -14,11 +14,9 @@
 //
 // Writing the address register takes more issue slots than a load. So the pass
 // only folds loads if an attribute of the variable or the option
-// enable-lm-broadcast requests that. With optimisation, compiling fails if a
-// kernel loads a variable with the attribute, and none of these loads can be
-// folded. The kernel must not require work-groups of more than 512 work-items,
-// or have more than 16 KB of local memory. In kernels with pointers to local
-// memory as arguments, the attribute has no effect, which isn't an error.
+// enable-lm-broadcast requests that. The work-groups and the local memory of
+// the kernel must not be too large. If the attribute can't be obeyed, the pass
+// may report an error.
 //
 //===----------------------------------------------------------------------===//
 
