@@ -2,7 +2,7 @@
 //
 // Most programs don't use the old value that an atomic operation returns, and
 // many use only the first components of a texel. Such results still occupy
-// registers until the access is complete. So this pass removes them where the
+// registers until the access is complete. So they are removed where the
 // instruction allows that. From the Mk5 on, the result of most atomic
 // operations that the GPU's cache performs can be the null register. Reads of
 // images and textures can omit the components after the last used one.

@@ -10,8 +10,8 @@
 //
 // An operand may be a sum itself, of values that are available earlier: a
 // rotation is the sum of two shifts, and a bitwise select that of two masked
-// values. The pass can add these values separately, if the result of the chain
-// is then available earlier. Chains that compute pointers or contain a small
+// values. These values can be added separately, if the result of the chain is
+// then available earlier. Chains that compute pointers or contain a small
 // constant aren't changed, since memory accesses can add a constant themselves.
 //
 // Hashes gain, since their critical path is one long chain: each round adds to
