@@ -206,7 +206,8 @@ void KGPUFastISel::LowerFunctionArguments() {
   State.AnalyzeFormalArguments(Parts, GpuTLI.CCAssignFnForCall(*MF));
 
   GpuTM.Kernels.initFuncParmMap(*MF, Parts.size());
-  // Two words that the caller uses precede the arguments.
+  // The arguments follow two words for temporary registers that the function
+  // saves.
   MFI.CreateFixedObject(4, 0, true);
   MFI.CreateFixedObject(4, 4, true);
   MF->getInfo<KGPUMachineFunctionInfo>()->FixedArgumentAreaSize =

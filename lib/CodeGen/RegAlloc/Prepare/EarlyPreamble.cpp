@@ -2,11 +2,10 @@
 //
 // Checks whether the hardware can run the preamble early: on the scalar unit,
 // before the first wave starts. That unit supports moves, loads and stores of
-// constants, and most arithmetic, but no multiply-adds, sums of absolute
-// differences or single-precision selects. On some chips, it also lacks
-// conversions from float to 16-bit integers. If the preamble contains an
-// unsupported instruction, or belongs to another function than the first one, a
-// wave has to run it.
+// constants, and most arithmetic, but no multiply-adds, for example. On some
+// chips, it also lacks conversions from float to 16-bit integers. If the
+// preamble contains an unsupported instruction, or belongs to another function
+// than the first one, a wave has to run it.
 //
 // Only runs if early preambles are enabled.
 //
