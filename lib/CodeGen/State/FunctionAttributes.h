@@ -109,7 +109,8 @@ public:
   void getAllCallingKernels(const Function &F,
                             std::set<Function *> &Kernels) const;
 
-  /// Whether \p F calls no function. Also true if \p F isn't in the table.
+  /// Whether the kernel \p F calls no function. Always true for other
+  /// functions, and if \p F isn't in the table.
   bool isLeafFunction(const Function &F) const;
   void setLeafFunction(const Function &F, bool IsLeaf);
   unsigned getFunctionMaxCallDepth(const Function &F) const;
