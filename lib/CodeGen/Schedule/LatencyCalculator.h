@@ -106,8 +106,8 @@ private:
     Address = 8,
     Control = 16, ///< Predicates and the program counter.
   };
-  /// Indexed by register, without constant registers, which have the highest
-  /// numbers.
+  /// Indexed by register. Those from XC0_0 on have no entry: all of them are
+  /// constant registers.
   struct Table {
     uint8_t Traits[XC0_0] = {};
     constexpr Table();

@@ -35,8 +35,8 @@ public:
   bool fits(uint64_t Max);
   /// Whether \p I depends only on induction variables.
   bool determines(const Instruction &I) const { return Known.count(&I); }
-  /// Whether any calls or loads from constant tables fold. Each of them is more
-  /// expensive than any other instruction that folds.
+  /// Whether any calls or loads from constant tables fold. These usually take
+  /// longer than the other instructions that fold.
   bool foldsSlowInstrs() const { return FoldsSlowInstrs; }
 
 private:

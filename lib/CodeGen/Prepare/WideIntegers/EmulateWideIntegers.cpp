@@ -10,8 +10,8 @@
 // Some 64-bit integers remain, for example as arguments and results of
 // functions, in atomics, and in conversions from and to pointers. There,
 // llvm.kgpu.extract.lo and .hi split them, or for addresses a bitcast to a
-// vector, and llvm.kgpu.compose.i64 combines the halves. Functions can't have
-// arguments or results of more than 64 bits: these functions have been inlined
+// vector, and llvm.kgpu.compose.i64 combines the halves. Functions whose
+// arguments or results are integers of more than 64 bits have been inlined
 // before.
 //
 // Two steps precede this: WidenIntegers.cpp promotes integers of other widths,
