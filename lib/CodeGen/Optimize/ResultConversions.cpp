@@ -8,8 +8,7 @@
 //   %h:halfrc = CVTr %x
 //
 // All uses have to be such conversions, in the same block. Changes of a float's
-// sign can't convert their result, so that they become additions of -0.0, which
-// can, unless the addition would flush denormal halves to 0.
+// sign can't convert their result, but can become additions of -0.0, which can.
 //
 //===----------------------------------------------------------------------===//
 

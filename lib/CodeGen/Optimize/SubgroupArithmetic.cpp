@@ -1,8 +1,8 @@
 //===- SubgroupArithmetic.cpp - Expand sub-group reductions and scans -----===//
 //
-// Selection emits a pseudo-instruction for each reduction or scan over the
-// lanes of a wave. It becomes a loop that accumulates the result in a uniform
-// register, one lane per iteration (left). Newer chips combine the lanes of
+// Selection emits pseudo-instructions for reductions and scans over the lanes
+// of a wave. Each becomes a loop that accumulates the result in uniform
+// registers, one lane per iteration (left). Newer chips combine the lanes of
 // each cluster by a tree of broadcasts before the loop, which then has one
 // iteration per cluster (right):
 //

@@ -1,16 +1,16 @@
 //===- ConversionChains.cpp - Combine integer conversions and masks -------===//
 //
-// A chain of truncations, extensions and masks keeps some low bits of its first
-// source, and fills the upper ones with zeros or copies of the sign. Often a
-// single instruction can do that:
+// A chain of truncations, extensions and masks mostly keeps some low bits of
+// its first source, and fills the upper ones with zeros or copies of the sign.
+// Often a single instruction can do that:
 //
 //     %1:halfrc = CVTr %0 (u32 to u16)
 //     %2:halfrc = HANDri %1, 255
 //     %3:fullrc = CVTr %2 (u16 to u32)   =>   %3:fullrc = ANDri %0, 255
 //
 // If the known bits of the source show that it is already extended, the chain
-// can become a copy, or a conversion that only changes the width. Masks in half
-// registers can be omitted if all users read only the low byte.
+// can become a copy, or a conversion that only changes the width. The mask 255
+// in a half register can be omitted if all users read only the low byte.
 //
 //===----------------------------------------------------------------------===//
 

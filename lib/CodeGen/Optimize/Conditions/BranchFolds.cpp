@@ -9,12 +9,12 @@
 //     %c:predrc = ANDrr %a, %b      =>   BRAA %p, %q, %bb.1
 //     BRANCH %c, %bb.1
 //
-// That saves an instruction, and the time until its result is available. A
-// comparison with other uses remains in addition to the new one, and is only
+// That saves the logical operation, and the time until its result is available.
+// A comparison with other uses remains in addition to the new one, and is only
 // folded if it is in the block of the branch.
 //
-// Also folds the test "x & 1" if x is 0 or 1: the instruction that computes x
-// is cloned, and the clone writes the predicate.
+// Can also fold the test "x & 1" if x is 0 or 1: the instruction that computes
+// x is cloned, and the clone writes the predicate.
 //
 //===----------------------------------------------------------------------===//
 

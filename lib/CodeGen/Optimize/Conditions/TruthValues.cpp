@@ -1,8 +1,8 @@
 //===- TruthValues.cpp - Keep Boolean logic in full registers -------------===//
 //
-// Instruction selection keeps Booleans in half registers. But a comparison of
-// 32-bit values writes 0 or 1 to a full register, and a select of 32-bit values
-// reads its condition from one. So logical operations between them need
+// Instruction selection keeps most Booleans in half registers. But a comparison
+// of 32-bit values can write 0 or 1 to a full register, and a select of 32-bit
+// values reads its condition from one. So logical operations between them need
 // conversions before and after. This pass replaces them with 32-bit operations
 // if all sources are converted from Booleans in full registers:
 //

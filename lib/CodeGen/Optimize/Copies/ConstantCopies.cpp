@@ -1,14 +1,14 @@
 //===- ConstantCopies.cpp - Propagate constant registers into their uses --===//
 //
 // Selection copies constant registers to general ones. This pass makes the
-// users read the constant register instead, if their encoding allows that.
-// $xc28_0 is the constant register c28.x:
+// users read the constant register instead, where possible. $xc28_0 is the
+// constant register c28.x:
 //
 //      %1 = COPY $xc28_0
 //      %2 = IADDri %1, 1     =>   %2 = IADDri $xc28_0, 1
 //
-// If a user in another block needs a general register, the copy is repeated in
-// its block, which shortens the live range.
+// If a user in another block needs a general register, the copy can be repeated
+// in its block, which shortens the live range.
 //
 //===----------------------------------------------------------------------===//
 

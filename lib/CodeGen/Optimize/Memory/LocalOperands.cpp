@@ -9,8 +9,8 @@
 //   ldl r1.x, l[r0.x]               =>   mova a0, hr0.x
 //   add.s r2.x, r1.x, r3.x               add.s r2.x, l<a0>, r3.x
 //
-// If a user can't have such an operand, a move replaces the load and reads the
-// element in the same way.
+// If a user can't have such an operand, a move can replace the load and read
+// the element in the same way.
 //
 // Writing the address register takes more issue slots than a load. So the pass
 // only folds loads if an attribute of the variable or the option
