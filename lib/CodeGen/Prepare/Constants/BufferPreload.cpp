@@ -11,8 +11,8 @@
 //   %v = llvm.kgpu.ldc(slot 2, row 5)   =>   copy rows 4 to 7 of slot 2 to c16
 //                                            %v = c17.x to c17.w
 //
-// Loads of constants that several shaders share are replaced, too, and so are
-// those of ranges that another shader has in constant registers already.
+// Loads of constants that several shaders share can be replaced, too, and so
+// can those of ranges that another shader has in constant registers already.
 // Metadata tells the driver which ranges to copy, and which buffers the shader
 // still reads.
 //

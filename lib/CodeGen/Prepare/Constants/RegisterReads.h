@@ -32,8 +32,8 @@ bool isAddress(const Instruction &I);
 /// none, if they have other users, such as loads.
 bool removeDeadAddresses(Value &Root);
 
-/// Finds the loads of some data, and redirects them to constant registers or to
-/// a copy in private memory.
+/// Finds the loads of some data, and redirects them, for example to constant
+/// registers.
 class RegisterReads {
 public:
   /// Finds all loads from \p Root, the address of the data. Returns false if
@@ -49,8 +49,8 @@ public:
   /// Makes the loads read \p Data, a variable in the address space of constant
   /// registers, at \p Location.
   void redirect(GlobalVariable &Data, const ConstantFileLocation &Location);
-  /// Makes the loads of each function read the variable that \p GetData returns
-  /// for it.
+  /// Makes the loads of each function read from the address that \p GetData
+  /// returns for it.
   void redirect(function_ref<Value &(Function &)> GetData);
 
   ArrayRef<Instruction *> getReads() const { return Reads.getArrayRef(); }

@@ -20,17 +20,17 @@ bool isTable(const GlobalVariable &G);
 
 /// Replaces each memcpy of the whole of \p G with stores of its contents. With
 /// \p IsReadable, \p G moves to constant registers or to a constant buffer:
-/// then a loop that loads from \p G replaces a large memcpy.
+/// then a loop that loads from \p G can replace a large memcpy.
 void expandCopies(GlobalVariable &G, bool IsReadable);
 
 /// Replaces \p G with a copy on the stack of each function that reads it. It is
 /// an internal error if \p G has other uses than loads.
 void copyToStack(GlobalVariable &G);
 
-/// Checks whether the same pointer may point to \p G, a table in private
-/// memory, or to a variable, as after a select. Both have to be on the stack
-/// then: each function gets a variable that a memcpy from \p G initialises, and
-/// uses it instead of \p G. Returns false if there is no such pointer.
+/// Checks whether \p G, a table in private memory, has uses that need a
+/// variable on the stack, such as a select between \p G and a variable. If so,
+/// each function gets a variable that a memcpy from \p G initialises, and uses
+/// it instead of \p G. Returns false if there are no such uses.
 bool separateFromVariables(GlobalVariable &G);
 
 } // namespace KGPU

@@ -1,6 +1,6 @@
 //===- NormalizeIR.cpp - Lower IR that selection doesn't support ----------===//
 //
-// Replaces IR that later passes don't handle:
+// Replaces IR that later passes don't handle, for example:
 //
 // - LLVM's intrinsics: some have a counterpart of the GPU, such as smax and
 //   ctlz, others become arithmetic, such as funnel shifts, multiplications with

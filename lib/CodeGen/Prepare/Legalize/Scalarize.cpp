@@ -1,11 +1,11 @@
 //===- Scalarize.cpp - Split vector operations into scalar operations -----===//
 //
 // The GPU computes on scalars. This pass splits vector operations into one for
-// each element, and loads into calls of llvm.kgpu.[fi]load.component, whose
-// operands are the address, the index of the element, its alignment, and a
-// number other than 0 for volatile loads. Other instructions, such as stores
-// and calls without a scalar form, keep their vectors: llvm.kgpu.[fi]create.map
-// builds these from the elements.
+// each element, and most loads into calls of llvm.kgpu.[fi]load.component,
+// whose operands are the address, the index of the element, its alignment, and
+// a number other than 0 for volatile loads. Other instructions, such as most
+// stores and calls without a scalar form, keep their vectors:
+// llvm.kgpu.[fi]create.map builds these from the elements.
 //
 //   %a = load <2 x float>, %p
 //   %s = fadd %a, %v
