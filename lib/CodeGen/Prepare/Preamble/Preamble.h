@@ -11,7 +11,7 @@
 //                               body:      %c = read @preamble
 //                                          %y = mul %c, %x
 //
-// Uniform loads, texture samples and the reciprocals of uniform divisors are
+// Uniform loads, texture samples and the reciprocals of uniform divisors can be
 // hoisted, too. Calls that fill constant registers from memory for the whole
 // dispatch are hoisted even if no other code is, since the body expects the
 // data there when it starts.

@@ -18,7 +18,7 @@ namespace KGPU {
 /// Whether the intrinsic returns a property of the dispatch, such as its size,
 /// which the runtime writes to constant registers.
 bool isRangeQuery(unsigned IntrinsicID);
-/// Whether the intrinsic reads a constant register of a shader.
+/// Whether the intrinsic reads a constant register.
 bool isShaderConstant(unsigned IntrinsicID);
 /// Whether the intrinsic queries properties of a texture or image, such as its
 /// size.
@@ -34,8 +34,8 @@ bool failsInPreamble(const Instruction &I);
 
 /// The approximate cost of \p I in issue slots.
 unsigned getPreambleCost(const Instruction &I);
-/// Whether a preamble with \p I can't run ahead of the first wave: the unit for
-/// that supports neither memory accesses nor multiply-adds.
+/// Whether a preamble with \p I can't run ahead of the first wave, for example
+/// because \p I is a texture sample or a multiplication.
 bool delaysPreamble(const Instruction &I);
 
 } // namespace KGPU

@@ -1,10 +1,10 @@
 //===- PreambleSamples.h - Texture samples in preambles ---------*- C++ -*-===//
 //
-// Shaders look up parameters in textures, at the same coordinates in all lanes.
-// The preamble can sample such a texel once. But it runs in a single lane,
-// whose idle neighbours have no coordinates from which the texture unit could
-// derive a level of detail. So implicit derivatives become explicit: gradients
-// of 0 in pixel shaders, and the first level in compute shaders.
+// Some shaders look up parameters in textures, at the same coordinates in all
+// lanes. The preamble can sample such a texel once. But it runs in a single
+// lane, whose idle neighbours have no coordinates from which the texture unit
+// could derive a level of detail. So implicit derivatives become explicit:
+// gradients of 0 in pixel shaders, and the first level in compute shaders.
 //
 //===----------------------------------------------------------------------===//
 

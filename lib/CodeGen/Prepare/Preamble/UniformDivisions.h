@@ -1,8 +1,8 @@
 //===- UniformDivisions.h - Hoist reciprocals of uniform divisors ---------===//
 //
-// Kernels compute a row and a column from an ID by dividing by an argument.
-// This splits such a division into the reciprocal of its divisor, which the
-// preamble can compute, and a multiplication. That takes less time:
+// Many kernels compute a row and a column from an ID by dividing by an
+// argument. This splits such a division into the reciprocal of its divisor,
+// which the preamble can compute, and a multiplication. That takes less time:
 //
 //   %q = udiv %x, %d    =>    %r = udiv -1, %d            in the preamble
 //                             %e = mulhi %x, %r           %q or %q - 1

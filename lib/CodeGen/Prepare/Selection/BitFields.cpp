@@ -6,7 +6,7 @@
 //
 //   ((x >> 8) & 15) << 2   =>   (x >> 6) & 60
 //
-// FusedOperations.cpp combines that shift with the mask.
+// FusedOperations.cpp can combine that shift with the mask.
 //
 //===----------------------------------------------------------------------===//
 

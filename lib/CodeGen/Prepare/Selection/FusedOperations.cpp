@@ -1,6 +1,7 @@
 //===- FusedOperations.cpp - Fuse integer operations ----------------------===//
 //
-// Replaces several 16-bit or 32-bit operations with one instruction of the GPU:
+// Replaces several 16-bit or 32-bit operations with one instruction of the GPU,
+// for example:
 //
 //   r + (p + q), r + (p - q)            llvm.kgpu.sad
 //   r + |p +- q|, r - |p +- q|          llvm.kgpu.sad

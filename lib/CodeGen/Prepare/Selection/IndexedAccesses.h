@@ -21,8 +21,8 @@ FunctionPass *createIndexedAccessesPass(KGPUTargetMachine &TM,
 
 namespace KGPU {
 /// Returns the buffers of \p F, a kernel with 64-bit pointers, whose accesses
-/// may have a negative offset, and so need a biased base. Ignores the accesses
-/// in \p Excluded.
+/// with an index may have a negative offset, and so need a biased base. Ignores
+/// the accesses in \p Excluded.
 SmallSetVector<Argument *, 4>
 findBiasedBuffers(Function &F, const KGPUTargetMachine &TM,
                   const SmallPtrSetImpl<const Instruction *> &Excluded);
