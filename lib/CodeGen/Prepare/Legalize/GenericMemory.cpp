@@ -1,10 +1,10 @@
 //===- GenericMemory.cpp - Expand generic loads and atomic operations -----===//
 //
-// For chips that need the workaround ExpandGenericMemory. Each generic load,
-// `atomicrmw` and memcpy compares the address that it reads with the bounds of
-// local and private memory, and branches to an access of one address space. The
-// components of a vector share these branches. Stores and `cmpxchg` remain
-// generic.
+// For chips that need the workaround ExpandGenericMemory. Each load,
+// `atomicrmw` and memcpy that reads from a generic address compares it with the
+// bounds of local and private memory, and branches to an access of one address
+// space. The components of a vector share these branches. Stores and `cmpxchg`
+// remain generic.
 //
 //   %v = load i32, i32 addrspace(4)* %p
 //
