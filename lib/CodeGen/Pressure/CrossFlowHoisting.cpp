@@ -4,8 +4,8 @@
 // instructions move before the branch, and selects choose between the results
 // (IfConversion.h). That pays since a wave executes both sides of a divergent
 // branch anyway, and a branch waits long for its condition. Branches whose
-// condition is known to be uniform remain. Only arithmetic without side effects
-// is moved, and only if the register pressure permits.
+// condition is known to be uniform remain. Only instructions without side
+// effects are moved, and only if the register pressure permits.
 //
 // With some options, the pass also moves one side of a branch and keeps the
 // branch around the other side (partial if-conversion).

@@ -66,7 +66,7 @@ void moveOutputsLast(MachineBasicBlock &OutputBlock, LiveIntervals *Intervals);
 bool isIndexedInput(const MachineInstr &Input);
 
 /// Copies \p Fixed, which an input marker defines, to a new virtual register
-/// before \p Before, and replaces its uses. If the input is indexed, all its
+/// before \p Before, and replaces its uses. If the input is indexed, its
 /// registers are copied to a new tuple. An output that is an unchanged input
 /// is copied back at the end. Returns all registers whose intervals have to be
 /// recomputed.

@@ -1,8 +1,8 @@
 //===- PhysicalLiveness.h - Compute kill flags, dead flags and live-ins ---===//
 //
-// Computes the liveness of physical registers. LLVM's own flags are wrong where
-// a full register shares its storage with two half registers, and later passes
-// rely on them: they delete dead instructions and encode last uses.
+// Computes the liveness of physical registers. LLVM's own flags can be wrong
+// where a full register shares its storage with two half registers, and later
+// passes rely on them: they delete dead instructions and encode last uses.
 //
 //===----------------------------------------------------------------------===//
 

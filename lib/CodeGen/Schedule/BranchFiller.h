@@ -21,8 +21,7 @@ bool readsOnlyRegisters(const MachineInstr &MI);
 /// Whether \p MI only defines per-lane registers that need neither a certain
 /// physical register nor consecutive ones.
 bool definesLaneRegisters(const MachineInstr &MI);
-/// Whether \p MI can be speculated: it only defines per-lane registers and has
-/// no side effects.
+/// Whether both hold for \p MI, so that it can be speculated.
 bool isSpeculatable(const MachineInstr &MI);
 bool hasCall(const MachineBasicBlock &Block);
 bool hasCall(const MachineLoop &Loop);

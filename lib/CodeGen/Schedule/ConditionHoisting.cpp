@@ -12,9 +12,7 @@
 //   %b = UCMP32ri %n, 4              bb.2:
 //   BRANCH %b, %bb.4                   BRANCH %b, %bb.4
 //
-// A few instructions move, if they can be speculated, if both blocks are in the
-// same loop, and if a predicate register is free that no call in between
-// clobbers.
+// Only moves a few instructions that can be speculated.
 //
 //===----------------------------------------------------------------------===//
 

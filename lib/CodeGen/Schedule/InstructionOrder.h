@@ -2,7 +2,7 @@
 //
 // Queries for passes that move, replace or insert instructions, mostly after
 // register allocation. An instruction may access more registers than its
-// operands: half registers share the storage of a full register, relative
+// operands: half registers can share the storage of a full register, relative
 // addressing can access any register, and frame indexes use registers for the
 // address.
 //

@@ -16,9 +16,9 @@
 namespace llvm {
 namespace KGPU {
 
-/// The unit that accesses a register. `DST` are writes, `SRC` are reads. The
-/// exceptions are INTERP_SRC and LM_BROADCAST_SRC: they are events without a
-/// register, which count as writes.
+/// The unit that accesses a register. `DST` are writes, `SRC` are reads.
+/// INTERP_SRC and LM_BROADCAST_SRC are events without a register, which count
+/// as writes.
 enum LatencyDepType : uint8_t {
   NO_LATENCY,
   UNKNOWN_DST, ///< A write on an unknown path before the block.

@@ -6,17 +6,16 @@
 //
 //   x * y  =  x.lo * y.lo + (x.hi * y.lo << 16) + (x.lo * y.hi << 16)
 //
-// Instruction selection expands general products in this way. The function
-// below replaces products that need fewer instructions. A single one is enough
-// if only the low 24 bits of the product are used. Known bits show which
-// factors are narrow enough for a single instruction, or for two:
+// The function below replaces products that need fewer instructions. A single
+// one is enough if only the low 24 bits of the product are used. Known bits can
+// show that factors are narrow enough for a single instruction, or for two:
 //
 //   ((x >> 8) & 255) * ((y >> 8) & 255)    =>    llvm.kgpu.umul24
 //
 // Products with some constants become a shift and an addition.
 //
-// This has to run before other rewrites replace operations with intrinsics
-// whose known bits LLVM can't compute.
+// This has to run before rewriteOperation, which replaces operations with
+// intrinsics whose known bits LLVM can't compute.
 //
 //===----------------------------------------------------------------------===//
 
@@ -29,7 +28,7 @@ class Function;
 namespace KGPU {
 
 /// Replaces the 32-bit multiplications of \p F that need fewer than three
-/// instructions. Returns true if \p F changed.
+/// instructions. Returns true if \p F may have changed.
 bool rewriteProducts(Function &F);
 
 } // namespace KGPU

@@ -30,7 +30,8 @@ namespace KGPU {
 /// allow reassociation.
 Value *optimizeFAddToMad(BinaryOperator &I, IRBuilderBase &B, bool AllowChain);
 Value *optimizeFSubToMad(BinaryOperator &I, IRBuilderBase &B, bool AllowChain);
-/// Rewrites (x + k) * c to x * c + k * c if reassociation is allowed.
+/// Simplifies multiplications by constants. With reassociation, (x + k) * c can
+/// become x * c + k * c.
 Value *optimizeFMulToMad(BinaryOperator &I, IRBuilderBase &B);
 
 } // namespace KGPU

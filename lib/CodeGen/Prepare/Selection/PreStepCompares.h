@@ -10,8 +10,8 @@ class LoopInfo;
 namespace KGPU {
 
 /// If the branch at the end of \p Block compares the result of an addition of a
-/// constant with a limit, compares the operand of the addition with an adjusted
-/// limit instead.
+/// constant with a limit, tries to compare the operand of the addition with an
+/// adjusted limit instead.
 bool compareBeforeStep(BasicBlock &Block, const LoopInfo &Loops);
 
 } // namespace KGPU

@@ -2,7 +2,7 @@
 //
 // The GPU's conversions from floating point to integers can also round and
 // saturate. Programs round or clamp the value in a separate operation before
-// the conversion. That operation is folded into the conversion:
+// the conversion. That operation can be folded into the conversion:
 //
 //   (int)floor(x)                       =>  conversion that rounds down
 //   (ushort)clamp(x, 0.0f, 65535.0f)    =>  conversion that saturates
@@ -22,7 +22,7 @@ namespace KGPU {
 bool ignoresNaN(FastMathFlags Flags);
 
 /// Folds the rounding or clamping of the operand of \p I into the conversion \p
-/// I. Returns the new value, or null if there is nothing to fold.
+/// I. Returns the new value, or null.
 Value *foldIntoConversion(IRBuilderBase &B, const CastInst &I);
 
 } // namespace KGPU

@@ -1,7 +1,7 @@
 //===- StrengthReduction.cpp - Strength reduction before selection --------===//
 //
 // Replaces operations with cheaper ones, and patterns with single instructions
-// of the GPU:
+// of the GPU, where possible:
 // - divisions by constants become multiplications or shifts
 // - products of 16-bit values use 16-bit multiplications
 // - floating-point divisions become products with a reciprocal
@@ -10,7 +10,7 @@
 // - shifts that compute a mask of bits become one instruction
 // - conversions to integers also round and saturate (RoundingConversions.h)
 //
-// Vectors have to be scalarised before.
+// Vector operations have to be scalarised before.
 //
 //   %m = mul (zext i16 %h), 1000      %m = call @llvm.kgpu.umul16(%h, 1000)
 //   %q = fdiv 1.0, %x             =>  %q = call @llvm.kgpu.rcp(%x)

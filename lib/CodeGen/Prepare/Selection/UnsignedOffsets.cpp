@@ -1,9 +1,9 @@
 //===- UnsignedOffsets.cpp - Find accesses with unsigned offsets ----------===//
 //
-// Marks the accesses of a kernel whose offset from a pointer argument is never
-// negative. An argument may point into the middle of a buffer, so that negative
-// offsets are valid, too. With 64-bit pointers, unsigned offsets are cheaper
-// (IndexedAccesses.cpp).
+// Marks accesses of a kernel whose offset from a pointer argument is known to
+// be non-negative. An argument may point into the middle of a buffer, so that
+// negative offsets are valid, too. With 64-bit pointers, unsigned offsets are
+// cheaper (IndexedAccesses.cpp).
 //
 // Without this, real programs with 64-bit pointers run 0.5 % longer, and some
 // kernels run 25 % longer.

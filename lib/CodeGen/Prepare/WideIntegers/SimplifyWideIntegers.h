@@ -2,7 +2,7 @@
 //
 // Expands division, switches, conversions from and to floating point, bit
 // counts and the like to simple operations such as additions, shifts,
-// comparisons and selects, most of them still on wide integers. Divisions
+// comparisons and selects, most of them still on wide integers. Divisions can
 // become loops. EmulateWideIntegers.cpp expands the simple operations to 32-bit
 // words.
 //

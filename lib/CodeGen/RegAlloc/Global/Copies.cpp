@@ -2,7 +2,7 @@
 //
 // In the simplified pipeline, functions reach the global allocator in SSA form.
 // This file then lowers their PHIs and two-address instructions (tied operands)
-// to copies, and coalesces the copies. LLVM's passes for these steps leave
+// to copies, and coalesces the copies. LLVM's passes for these steps can leave
 // fewer copies at joins, and the complete pipeline runs them before the
 // allocator. But they need several analyses and take more compile time.
 //

@@ -1,7 +1,7 @@
 //===- Rematerialize.cpp - Rematerialisation from constants ---------------===//
 //
 // A spilled value that is cheap to compute from immediates and constant
-// registers needs no spill slot. The instructions that compute it are cloned
+// registers may need no spill slot. The instructions that compute it are cloned
 // where the value would be reloaded:
 //
 //   %1 = MOV 3                   %1 = MOV 3

@@ -7,8 +7,8 @@
 // Also inserts the spill code. Spilling has replaced each spilled value with
 // short intervals (Spilling.cpp). An interval that begins with a use gets a
 // load before it; a definition whose value other intervals need gets a store
-// after it. Instead of the load, instructions that compute the value from
-// constants can be cloned (rematerialisation). If half registers were spilled
+// after it. Instead, instructions that compute the value from constants can be
+// cloned before the use (rematerialisation). If half registers were spilled
 // to a free full register, moves replace the stores and loads.
 //
 //===----------------------------------------------------------------------===//

@@ -6,9 +6,9 @@
 //   uvgs.s.vgpr.0    the following instructions may use r32 to r47
 //   uvgs.e           end
 //
-// If a function uses a few registers too many for another wave, this moves the
-// live ranges in its highest registers to the vector pool, if these are few and
-// short.
+// If a function uses a few registers too many for another wave, this can move
+// the live ranges in its highest registers to the vector pool, if these are few
+// and short.
 //
 //===----------------------------------------------------------------------===//
 

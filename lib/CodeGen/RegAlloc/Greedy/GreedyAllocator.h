@@ -4,7 +4,7 @@
 // interval gets a free register if there is one, else a register from which
 // other intervals can be evicted. Otherwise, it is split, and the parts that
 // get no register are spilled. That is the algorithm of LLVM's greedy
-// allocator, which this one replaces. The differences are:
+// allocator, which this one replaces. The main differences are:
 // - Virtual registers that a hint groups into a register tuple are assigned to
 //   consecutive registers, and evicted, together. If there are no such
 //   registers, the tuple is copied, if possible, to a short-lived one for each
@@ -103,7 +103,7 @@ private:
   void calculateWeights(bool Copied);
   void calculateWeight(LiveInterval &LI);
   /// Calculates the remaining spill weights. Has to be called before the first
-  /// eviction and before code changes. Most functions need neither.
+  /// eviction, split or spill. Most functions need none of these.
   void calculateAllWeights();
   void allocatePhysRegs();
   void enqueue(Register Reg);

@@ -9,7 +9,7 @@
 // Of all registers, the one with the lowest cost is selected. The cost grows
 // with the length of evicted tuples, and with the number of evicted intervals
 // that are in the register of their hint; if it is equal, the spill weights
-// decide. Intervals that only an unspillable one may evict cost more.
+// decide.
 //
 //===----------------------------------------------------------------------===//
 

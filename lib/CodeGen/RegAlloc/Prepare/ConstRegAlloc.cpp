@@ -1,9 +1,9 @@
 //===- ConstRegAlloc.cpp - Assign physical constant registers -------------===//
 //
-// The driver or an earlier stage writes uniform data to certain constant
-// registers. Instruction selection uses virtual registers for some of these;
-// the physical one is in the register's hint or in the record of the global.
-// This pass replaces them.
+// The driver, for example, writes uniform data to certain constant registers.
+// Instruction selection uses virtual registers for some of these; the physical
+// one is in the register's hint or in the record of the global. This pass
+// replaces them.
 //
 // Some operands can't be constant registers, and some instructions can read
 // only a single constant register. The other operands are copied to general

@@ -7,7 +7,7 @@
 // copies that it has left are coalesced, too, if the scheduler has removed the
 // interference.
 //
-// This pass replaces the source and the destination of such a copy with one
+// This pass can replace the source and the destination of such a copy with one
 // register, if they never hold different values at the same time. A copied
 // vector is merged into one of the same or a greater length as a whole, if it
 // fits there.

@@ -2,9 +2,9 @@
 //
 // Replaces pseudo instructions with real ones after register allocation, such
 // as moves of constants to consecutive registers, extracted halves of
-// registers, dumps of registers, and jumps back from a yield. Markers that only
-// the allocator needed are removed. Results that an instruction may leave
-// undefined, such as those of shuffles, get an initial value.
+// registers, dumps of registers, and jumps back from a yield. Some markers for
+// the allocator are removed. Results that an instruction may leave undefined,
+// such as those of shuffles, get an initial value.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,14 +15,13 @@ namespace llvm {
 class MachineInstr;
 
 namespace KGPU {
-/// Replaces \p MI, whose registers have to be physical, with real instructions,
-/// or removes it if only the allocator needed it. Some real instructions get an
+/// Lowers \p MI, whose registers have to be physical, if it is a pseudo
+/// instruction that later passes don't handle. Some real instructions get an
 /// initial value or a write mask.
 void lowerPseudoInstr(MachineInstr &MI);
 
-/// Inserts moves through a temporary register if \p MI reads several uniform or
-/// constant registers, or defines a uniform register from others: the ALU can
-/// do neither.
+/// Inserts a move through a temporary register if the hardware can't execute
+/// \p MI with its uniform and constant registers.
 void legalizeUniformOperands(MachineInstr &MI);
 } // namespace KGPU
 } // namespace llvm

@@ -3,9 +3,9 @@
 // Runs after register allocation, and replaces the instructions without machine
 // code that needed physical registers: copies, parallel copies, writes to an
 // array in registers with a variable index, copies and spills of predicates,
-// and other pseudo instructions. Markers that only the allocator needed are
-// removed, and so are some unused instructions and redundant moves. If half and
-// full registers are separate, spill code is clustered (StackAccesses.h).
+// and other pseudo instructions. Some markers for the allocator, unused
+// instructions and redundant moves are removed. If half and full registers are
+// separate, spill code is clustered (StackAccesses.h).
 //
 // Some of these need a temporary register. This pass uses the placeholders
 // HW_TREG16 and HW_TREG32, which the pre-emit pass replaces with real registers

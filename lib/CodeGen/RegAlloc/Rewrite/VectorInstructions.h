@@ -19,9 +19,8 @@ namespace llvm {
 class MachineInstr;
 
 namespace KGPU {
-/// Replaces \p MI, which has the same opcode for up to four elements, with one
-/// instruction for each. All elements read the registers as they were before
-/// \p MI. Later passes merge the instructions if possible.
+/// Expands \p MI, a VECTORr. All elements read the registers as they were
+/// before \p MI. Later passes merge the instructions if possible.
 void lowerVectorInstr(MachineInstr &MI);
 } // namespace KGPU
 } // namespace llvm
