@@ -1,9 +1,9 @@
 //===- PendingValues.h - Latency across basic block boundaries --*- C++ -*-===//
 //
 // Sets the ready cycle of instructions that use results of arithmetic or
-// texture instructions at the end of predecessor blocks, or shortly before the
-// region in the same block. These may still be pending when a region begins.
-// The scheduler then issues independent instructions first.
+// texture instructions shortly before the region, in the same block or in some
+// predecessor blocks. These may still be pending when a region begins. The
+// scheduler then issues independent instructions first.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,11 +1,10 @@
 //===- Schedulers.h - List scheduling before and after allocation ---------===//
 //
-// Reorders the instructions of each block: while a result is pending,
-// independent instructions are issued. Before register allocation, this makes
-// live ranges longer, so the scheduler only uses registers that don't lower
-// occupancy too far; long regions that are mostly idle may use more. The
-// scheduler after allocation places the copies and spills that the allocator
-// has inserted.
+// Reorders the instructions of a block: while a result is pending, independent
+// instructions are issued. Before register allocation, this makes live ranges
+// longer, so the scheduler only uses registers that don't lower occupancy too
+// far; long regions that are mostly idle may use more. The scheduler after
+// allocation places the copies and spills that the allocator has inserted.
 //
 // Without this, real programs run some 9 % longer, and products of a matrix and
 // a vector nearly twice as long.

@@ -54,13 +54,13 @@ struct IssueNode {
   };
 
   IssueUnit Unit = IssueUnit::None;
-  /// Cycles until operands from earlier blocks are available: those of the ALU
-  /// and those of slow units.
+  /// Cycles until operands from before the region are available: those of the
+  /// ALU and those of slow units.
   unsigned Delay = 0, SlowDelay = 0;
   /// Minimum cycles from issuing it to the end of the region, for later uses.
   unsigned ExitLatency = 0;
-  /// Length of the critical path from the node to the next blocks, without and
-  /// with the waits for slow units.
+  /// Length of the critical path from the node to the code after the region,
+  /// without and with the waits for slow units.
   unsigned Height = 0, HeightWithStalls = 0;
   unsigned NumPreds = 0;
   SmallVector<Edge, 4> Succs;
@@ -80,8 +80,8 @@ public:
   Wait getWait(unsigned Node) const;
   void issue(unsigned Node);
 
-  /// The cycles in which no other wave can issue, up to the start of the next
-  /// blocks. A lower bound if nodes remain to be issued.
+  /// The cycles in which no other wave can issue, up to the code after the
+  /// region. A lower bound if nodes remain to be issued.
   unsigned getBusy() const {
     return Slots + NumOthersLeft + std::max(End, Passed + NumALULeft) - Passed;
   }

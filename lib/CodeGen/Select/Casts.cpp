@@ -5,11 +5,10 @@
 // types. The register of an 8-bit value has undefined upper bits, so that bytes
 // are extended before they are used as a wider type.
 //
-// The extension of an i1 can be folded into its comparison, if the result is as
-// wide as the operands of the comparison. With `no-dcvt-folding=0`, conversions
-// between half and single precision in shaders can be folded into the
-// instruction that defines their operand, too. By default,
-// ResultConversions.cpp does that later.
+// The extension of an i1 can be folded into its comparison. With
+// `no-dcvt-folding=0`, conversions between half and single precision in shaders
+// can be folded into the instruction that defines their operand, too. By
+// default, ResultConversions.cpp does that later.
 //
 //===----------------------------------------------------------------------===//
 

@@ -2,7 +2,7 @@
 //
 // Selects the terminators of blocks:
 // - A conditional branch reads its condition from a predicate register. So a
-//   comparison writes to a predicate register if only branches, and kills of
+//   comparison can write to a predicate register if only branches, and kills of
 //   pixels, use its result.
 // - Votes, whose condition depends on several lanes of a wave ("any", "all"),
 //   have branch instructions of their own. So does `getone`, which elects one

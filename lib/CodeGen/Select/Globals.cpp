@@ -1,10 +1,10 @@
 //===- Globals.cpp - Create registers for global variables ----------------===//
 //
-// Inputs, outputs, uniforms and constants are global variables in IR that are
-// kept in registers. The module's metadata has records for most of them
-// (SymbolAllocInfo.h), which may specify a physical register. The functions
-// here create virtual registers for them, with that register as a hint, or use
-// constant registers directly.
+// Inputs, outputs, uniforms and constants in registers are global variables in
+// IR. The module's metadata has records for most of them (SymbolAllocInfo.h),
+// which may specify a physical register. The functions here create virtual
+// registers for them, with that register as a hint, or use constant registers
+// directly.
 //
 // No instruction in IR defines the initial values.
 // KGPUFastISel::defineGlobalRegisters inserts pseudo instructions for that into

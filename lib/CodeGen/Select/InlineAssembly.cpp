@@ -3,7 +3,7 @@
 // Selects an INLINEASM instruction and its operands; the encoder assembles the
 // text. The constraint of an operand determines its register: "c" requests a
 // constant register, "u" a uniform one. An input constraint with several
-// letters, such as "use_wmm", sets a property of the kernel or of the text
+// letters, such as "use_wmm", can set a property of the kernel or of the text
 // instead of passing a value. A clobber such as "{Errata#70}" marks the text as
 // a workaround, which is omitted on chips that don't need it.
 //

@@ -1,10 +1,9 @@
 //===- KGPUFastISel.h - Select machine instructions for LLVM IR -*- C++ -*-===//
 //
-// KGPUFastISel selects the machine instructions of one function, over virtual
-// registers. Although it derives from LLVM's FastISel, it is the only selector:
-// an instruction that it doesn't support is an internal error.
-// KGPUInstructionSelector drives it; KGPUFastISelBase.h explains the order in
-// which instructions are selected.
+// KGPUFastISel selects the machine instructions of one function. Although it
+// derives from LLVM's FastISel, no other selector handles the instructions that
+// it doesn't support: these are errors. KGPUInstructionSelector drives it;
+// KGPUFastISelBase.h explains the order in which instructions are selected.
 //
 // The public functions are for KGPUInstructionSelector, and for selection code
 // outside of the class, such as that for intrinsics in the folders Intrinsics
@@ -85,8 +84,7 @@ struct ConstantRows {
   unsigned First, Last;
 };
 
-/// Variants of loads and stores. All address spaces have the plain variant; the
-/// other variants only exist for local or global memory.
+/// Variants of loads and stores.
 enum class MemoryAccess {
   Plain,
   Wave,           ///< The part of local memory that belongs to the wave.
@@ -102,8 +100,8 @@ constexpr int ScratchBytesPerProcessor = 0x9000;
 /// for temporary registers that the callee saves.
 constexpr unsigned StackArgumentBase = 8;
 
-/// The \p Index-th register of a class of constant or general registers.
-/// Returns 0 if a class of general registers has fewer.
+/// The \p Index-th register of \p RC. Returns 0 if the class has fewer, unless
+/// these are constant registers.
 inline Register getRegAtIndex(const TargetRegisterClass *RC, unsigned Index) {
   if (KGPURegisterInfo::isConstRegisterClass(RC))
     return constReg(Index, RC == &KGPU::HalfCCRegClass);

@@ -34,7 +34,7 @@ inline unsigned getCalledIntrinsic(const Value *V) {
 inline bool isCombineCall(const Value *V) {
   return KGPU::isCombine(getCalledIntrinsic(V));
 }
-/// The only user of \p I besides such calls; null if there are several or none.
+/// The user of \p I if it has exactly one use besides such calls, else null.
 inline const User *getSingleUser(const Instruction &I) {
   const User *SingleUser = nullptr;
   for (const User *U : I.users())
@@ -63,7 +63,7 @@ struct AllocRegInfo {
 
 /// The state of an IR instruction during selection.
 struct InstInfo {
-  /// First register of the value; 0 before its first use has been selected.
+  /// First register of the value; 0 until it has one.
   Register Reg;
   /// Uses that folded the instruction instead of reading its register.
   uint16_t LoweredUses = 0;

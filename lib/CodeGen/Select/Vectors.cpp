@@ -2,10 +2,9 @@
 //
 // Each component of a vector has its own register, or two registers if it has
 // 64 bits. So extracting an element with a constant index is a copy, or needs
-// no instruction, if the users of the element can read the vector's register. A
-// variable index needs relative addressing, by the address register HW_A0.
-// Insertions, shuffles and accesses to members of a structure copy registers,
-// too.
+// no instruction. A variable index needs relative addressing, by the address
+// register HW_A0. Insertions, shuffles and accesses to members of a structure
+// copy registers, too.
 //
 //===----------------------------------------------------------------------===//
 

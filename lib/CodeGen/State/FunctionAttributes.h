@@ -98,8 +98,7 @@ struct CallGraphInfo {
 
 class FunctionAttributes {
 public:
-  /// Adds \p F to the table. \p Kernel calls it, directly or not, and is null
-  /// if \p F is a kernel.
+  /// Adds \p F to the table, and \p Kernel to its callers unless it is null.
   void addCallGraphInfo(const Function &F, const Function *Kernel);
 
   /// The functions that \p Kernel calls, directly or not.
@@ -117,8 +116,8 @@ public:
   void setFunctionMaxCallDepth(const Function &F, unsigned Depth);
 
   int get_function_attribute(const Function *Fn, KGPUFuncAttr Kind) const;
-  /// Sets the attribute \p Fact to true: that of \p F if it is a kernel, else
-  /// that of all kernels that call \p F.
+  /// Sets the attribute \p Fact to true: that of \p F if it is an entry point,
+  /// else that of the entry points that call \p F.
   void note(const Function &F, KGPUFuncAttr Fact) {
     set_function_attribute(&F, Fact, true);
   }

@@ -1,13 +1,13 @@
 //===- GlobalRegisters.h - Record the registers of globals ------*- C++ -*-===//
 //
 // Work-item IDs, uniforms, and the inputs and outputs of shaders are globals in
-// IR that have a register instead of an address. This class stores a record for
-// each of them: instruction selection creates it, register allocation adds the
-// physical register, and the encoder writes the symbols of the program object
-// from these records.
+// IR that have a register instead of an address. This class stores records for
+// them: instruction selection creates these, register allocation adds the
+// physical registers, and the encoder writes the symbols of the program object
+// from them.
 //
-// There are two copies of each record: in a map by register, which is cleared
-// before the next function is selected, and in a list for the whole module.
+// The records are in a map by register, which is cleared before the next
+// function is selected, and in a list for the whole module.
 //
 // A separate map contains the kernel arguments whose data may be promoted to
 // constant registers.
@@ -46,8 +46,8 @@ struct KGPUGregInfo {
   bool ByReference = false;   ///< The register holds the address of the data.
 };
 
-/// A kernel argument, and the constant registers that contain the data that it
-/// points to.
+/// A kernel argument, and the constant registers to which the data that it
+/// points to may have been promoted.
 struct ArgVal {
   const Argument *Arg = nullptr;
   uint32_t NumWords = 0;
@@ -80,7 +80,7 @@ public:
   }
   bool getEntryFromConstArgMap(unsigned Serial, ArgVal &Out) const;
 
-  /// Size in bytes of the value of \p G; 0 for types without a size.
+  /// Size in bytes of the value of \p G; 0 for i1 and types without a size.
   static uint64_t getGlobalValueSize(const GlobalVariable &G);
   static GlobalVariable *getGlobalVariable(Module &M, StringRef Name);
 

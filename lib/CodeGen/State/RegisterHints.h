@@ -47,7 +47,8 @@ struct KGPURI {
     RegFixed = 13
   };
 
-  /// The name of the enumerator, such as "KGPURI::RegAgg"; empty if unnamed.
+  /// The name of the enumerator, such as "KGPURI::RegAgg"; empty for RegNone
+  /// and unknown kinds.
   static StringRef getKindName(unsigned K);
   /// Whether the registers of a vector of kind \p K have to be consecutive, as
   /// opposed to a preference.
@@ -106,9 +107,10 @@ struct KGPURI {
   /// a physical register.
   static void setRegHint(MachineRegisterInfo &MRI, Register First, Kind K,
                          unsigned Count, unsigned LowestComponent = 0);
-  /// Makes a vector of the \p Count registers from \p First on and of all
-  /// vectors that they belong to, for an instruction that uses all of them.
-  /// Does nothing if \p First is fixed to a physical register.
+  /// Makes a vector of the \p Count registers from \p First on, for an
+  /// instruction that uses all of them. Vectors that need consecutive registers
+  /// are merged into it. Does nothing if \p First is fixed to a physical
+  /// register.
   static void mergeVectors(MachineRegisterInfo &MRI, Register First,
                            unsigned Count);
   static void resetRegHint(MachineRegisterInfo &MRI, Register First,
@@ -117,8 +119,8 @@ struct KGPURI {
                                     Register To);
 
   /// Copies the hint of \p From to \p To, which is about to replace it, unless
-  /// \p To has a more important one. Returns false if \p From can't be replaced
-  /// since it belongs to an array or a vector.
+  /// \p To has a hint other than RegMayVec. Returns false if \p From can't be
+  /// replaced since it belongs to an array or a vector.
   static bool updateRegHint(Register From, Register To,
                             MachineRegisterInfo &MRI);
 };

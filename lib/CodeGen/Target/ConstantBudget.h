@@ -39,7 +39,7 @@ getCLMinConstantMemBudget(KGPUTargetMachine &TM, const Module &M,
                           SmallVectorImpl<ArgVal> *Promotable = nullptr);
 
 /// Returns the end of the constant registers that the driver of a shader
-/// provides. All shaders of a pipeline share the registers after it.
+/// provides.
 unsigned getConstRegFileSize(const Module &M);
 
 /// Returns the allocation of the constant registers of \p M. Passes have to

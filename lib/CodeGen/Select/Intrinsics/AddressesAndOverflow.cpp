@@ -1,9 +1,8 @@
 //===- AddressesAndOverflow.cpp - Select address and overflow intrinsics --===//
 //
-// Selects intrinsics that take a short sequence of instructions: the sum of an
-// address and an offset, additions and subtractions that also return a carry or
-// borrow, byte swaps, and the reduction of an angle to the range from -pi to
-// pi.
+// Selects intrinsics for the sum of an address and an offset, additions and
+// subtractions that also return a carry or borrow, byte swaps, and the
+// reduction of an angle to the range from -pi to pi.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,7 +1,7 @@
 //===- Alu.cpp - Select arithmetic intrinsics -----------------------------===//
 //
-// Selects the arithmetic intrinsics that are a single instruction, or nearly
-// so: special functions such as the reciprocal and the sine, absolute value,
+// Selects arithmetic intrinsics that are a single instruction, or nearly so:
+// special functions such as the reciprocal and the sine, absolute value,
 // minimum and maximum, saturating and halving additions, 16-bit
 // multiplications, comparisons and selects. A clamp to [0, 1] can be folded
 // into the instruction that defines its operand, if that is in the same block,

@@ -6,10 +6,9 @@
 // convert_short_sat() of a float in OpenCL C. A plain convert_int() is a cast
 // in IR.
 //
-// Also selects rint and round, which return a floating-point number: CVT can't
-// do that, but there is an instruction for each rounding mode. Those for floor,
-// ceil and trunc are selected in Alu.cpp, and the casts of IR, such as fptosi,
-// in Casts.cpp.
+// Also selects rint and round, which return a floating-point number. There is
+// an instruction for each rounding mode: those for floor, ceil and trunc are
+// selected in Alu.cpp. Casts.cpp selects the casts of IR, such as fptosi.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,7 +1,7 @@
 //===- Products.cpp - Select multiply-adds and dot products ---------------===//
 //
 // Selects multiply-adds, sums of three integers, 24-bit products, the high
-// halves of 32-bit products, and dot products of four bytes. A high half is
+// halves of 64-bit products, and dot products of four bytes. A high half is
 // composed of 16-bit products, which takes more instructions for signed
 // integers than for unsigned ones. Dot products of four bytes are a single
 // instruction on newer chips, and several on others.

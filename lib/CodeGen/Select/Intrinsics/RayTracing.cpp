@@ -1,12 +1,11 @@
 //===- RayTracing.cpp - Select ray-tracing intrinsics ---------------------===//
 //
-// Selects the intrinsics for ray tracing: the intersection of a ray with a node
-// of a tree in global memory, and steps of the tree-traversal unit.
+// Selects intrinsics for ray tracing: the intersection of a ray with a node of
+// a tree in global memory, and steps of the tree-traversal unit.
 //
-// That unit has its stack in general registers, which are the same in the whole
-// function. Moves copy the stack to these registers before a step, and from
-// them after it. TreeStack.cpp removes moves of values that the registers
-// already have.
+// That unit has its stack in fixed general registers. Moves copy the stack to
+// these registers before a step, and from them after it. TreeStack.cpp removes
+// moves of values that the registers already have.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,19 +1,17 @@
 //===- Sync.cpp - Select barriers and fences ------------------------------===//
 //
-// Selects barriers and memory fences. A barrier waits for the other waves of
-// the work-group, after the accesses that it orders have completed. A fence
-// only waits for the accesses of its own wave, to local memory, global memory
-// or images; so does a barrier of a sub-group.
+// Selects barriers and memory fences. A barrier of a work-group waits for its
+// other waves, after the accesses that it orders have completed. A fence only
+// waits for the accesses of its own wave, to local memory, global memory or
+// images.
 //
-// If a fence has an acquire or release order, the instruction also depends on
-// its scope. If the scope includes other devices, that cleans or invalidates
-// the data cache. On newer chips (KF_ATOMIC_ORDERING_FENCES), an acquire beyond
-// the work-group also invalidates the cache of constants. The instruction
-// `fence` of IR becomes a plain fence on older chips, for a release, and if it
-// only orders local memory.
+// The instruction for an acquire or release can also depend on the scope: if
+// that includes other devices, it can clean or invalidate the data cache. On
+// newer chips (KF_ATOMIC_ORDERING_FENCES), an acquire beyond the work-group can
+// also invalidate the cache of constants.
 //
-// Also selects the instructions that only wait: `sleep`, and `nop` with a long
-// or a short sync.
+// Also selects instructions that only wait: `sleep`, and `nop` with a long or a
+// short sync.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,6 +1,6 @@
 //===- WorkItems.cpp - Select work-item functions -------------------------===//
 //
-// Selects work-item functions, such as get_global_id(). They read registers
+// Selects work-item functions, such as get_global_id(). Most read registers
 // that the runtime and the hardware write before a program starts
 // (tables/start-values.txt lists them), and some add or multiply two or three
 // of these.

@@ -1,7 +1,7 @@
 //===- Addresses.cpp - Select addressing modes and address arithmetic -----===//
 //
 // Most memory instructions add a signed 13-bit byte offset to a register.
-// Selection folds as much of the address arithmetic as it can into that offset:
+// Selection folds constants in the address arithmetic into that offset:
 //
 //    %p = getelementptr i32, i32* %base, i32 3
 //    %v = load i32, i32* %p                       ; loads from %base + 12

@@ -1,6 +1,6 @@
 //===- ConstantLoads.cpp - Select loads of promoted constants -------------===//
 //
-// Earlier passes promote small constant tables, __constant arguments and the
+// Earlier passes can promote constant tables, __constant arguments and the
 // constant buffers of shaders from memory to constant registers. The metadata
 // of each load identifies the data (ConstantFileLocation.h), and the load
 // becomes a move from its registers. If the index is variable, the move uses

@@ -1,10 +1,9 @@
 //===- ImageAccess.cpp - Select accesses to writable images and buffers ---===//
 //
 // Selects accesses to images and buffers that shaders and kernels can write:
-// - loads and stores. The opcode depends on the data type in memory. If a store
-//   to an image has data of another type, it may need a conversion before it.
-//   In shaders, a small constant addend of a buffer's index becomes an
-//   immediate, if the chip supports that.
+// - loads and stores. The opcode depends on the data type. Data for an image
+//   may need a conversion before the store. In shaders, a small constant addend
+//   of a buffer's index can become an immediate.
 // - queries of the size, the format, the address and the memory layout of an
 //   image or buffer, and of the height of a tensor.
 //

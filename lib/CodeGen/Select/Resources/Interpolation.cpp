@@ -7,8 +7,8 @@
 // At coordinates that the hardware provides, one instruction returns the value.
 // If the shader computes the coordinates or the index of the input, another
 // instruction loads the three coefficients of the plane, and two multiply-adds
-// evaluate it. Flat inputs aren't interpolated: they have the value of the
-// first vertex.
+// evaluate it. Flat inputs aren't interpolated: they have the value of one
+// vertex.
 //
 //===----------------------------------------------------------------------===//
 

@@ -3,7 +3,7 @@
 // Selects two operations of the texture unit with packed operands, which are
 // 16-bit values, two in each full register: the intersection of a ray with
 // boxes, which only the Mk4 has, and the convolution of 2 x 2 texels. The
-// arguments of the intrinsics are in separate registers, so this packs them by
+// intrinsics have these values in separate registers, so this packs them by
 // shifts and ORs.
 //
 //===----------------------------------------------------------------------===//

@@ -1,6 +1,6 @@
 //===- Samples.cpp - Select texture samples, fetches and gathers ----------===//
 //
-// Selects the instructions that read textures:
+// Selects instructions that read textures:
 // - samples, which filter the texels around floating-point coordinates,
 // - fetches of a texel by integer coordinates, or of an element of a buffer by
 //   its index,
@@ -8,7 +8,7 @@
 //
 // The opcode depends on how the level of detail is determined, or for gathers
 // on the component, and on the type of the result. Source 0 has the
-// coordinates, followed by the gradients if there are any. Source 1 has
+// coordinates, followed by the gradients if there are any. Source 1 can have
 // offsets, and a bias or a level of detail. Source 2 identifies the texture and
 // the sampler (ResourceOperands.h).
 //

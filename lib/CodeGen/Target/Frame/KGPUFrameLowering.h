@@ -6,10 +6,9 @@
 // the private memory of the lane. Kernels and shaders that need a stack
 // initialise it with their frame size.
 //
-// Called functions that need a frame add its size to the stack pointer until
-// they return; in OpenCL programs, functions with a small frame and without
-// calls needn't. They can also save `HW_TREG16` and `HW_TREG32`, the temporary
-// registers of the passes after register allocation.
+// Called functions that need a frame mostly add its size to the stack pointer
+// until they return. They can also save `HW_TREG16` and `HW_TREG32`, the
+// temporary registers of the passes after register allocation.
 //
 //===----------------------------------------------------------------------===//
 
@@ -27,9 +26,9 @@ public:
 
   bool hasFP(const MachineFunction &MF) const override;
 
-  /// Whether \p MF doesn't add its frame size to the stack pointer. Without
-  /// calls no other function needs it, and accesses needn't wait for the
-  /// addition.
+  /// Whether \p MF accesses its frame by the stack pointer of its caller.
+  /// Without calls no other function needs its own, and accesses needn't wait
+  /// for an addition.
   static bool keepsCallerStackPointer(const MachineFunction &MF);
 
   /// Inserts the prologue after the preamble, or before it if the preamble uses

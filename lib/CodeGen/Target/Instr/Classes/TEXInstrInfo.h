@@ -27,8 +27,8 @@ namespace llvm {
 
 /// How source 2 identifies texture and sampler: by the slots to which the
 /// runtime binds them, or in bindless modes relative to one or two bases. The
-/// second base is in the address register A1. In UNIFORM modes all lanes use
-/// the same texture and sampler.
+/// second base can be in the address register A1. In UNIFORM modes all lanes
+/// use the same texture and sampler.
 enum ISA_TEX_SRC2_MODE : uint8_t {
   ISA_TEX_SRC2_MODE_SLOT_UNIFORM = 0, ///< also immediates
   ISA_TEX_SRC2_MODE_BINDLESS_2BASE_UNIFORM = 1,
@@ -94,7 +94,7 @@ struct TEXInstrInfo {
   static const MachineOperand *getTextureID(const MachineInstr &MI);
   static const MachineOperand *getSamplerID(const MachineInstr &MI);
   static const MachineOperand *getPixelID(const MachineInstr &MI);
-  /// The identifier of the weights of image-processing instructions.
+  /// The identifier of the second image of image-processing instructions.
   static const MachineOperand *getWeightID(const MachineInstr &MI);
   // Only for bindless instructions.
   static const MachineOperand &getTexBaseID(const MachineInstr &MI) {
