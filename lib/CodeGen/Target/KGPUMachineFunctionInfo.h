@@ -1,6 +1,6 @@
 //===- KGPUMachineFunctionInfo.h - Per-function state -----------*- C++ -*-===//
 //
-// The target's own state of a machine function: the stack space of its
+// The target's own state of a machine function, such as the stack space of its
 // arguments, limits of its register pressure, and reserved registers.
 //
 // Also writes the state of the stack to MIR files and reads it from them,
@@ -43,8 +43,8 @@ struct KGPURegisterHint {
   StringValue Register; ///< "%3"
   StringValue Kind;     ///< "RegMustVec"
   /// The values of the hint, as LLVM's MachineRegisterInfo stores them. The
-  /// first one is a register, or for vectors a KGPURI::VectorHint as a number;
-  /// the others are registers with the same value.
+  /// first one can be a KGPURI::VectorHint as a number; the others are
+  /// registers.
   std::vector<FlowStringValue> Values;
 
   bool operator==(const KGPURegisterHint &Other) const {

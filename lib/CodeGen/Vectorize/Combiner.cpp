@@ -10,14 +10,14 @@
 //   COMBINEVEC %4, %5
 //
 // After register allocation, VECTOR is expanded to the single operations again.
-// PostRAVectorizer then replaces these with one instruction and a repeat count.
-// That takes as many cycles, but only one instruction word: it saves code size,
-// not time.
+// PostRAVectorizer can then replace these with one instruction and a repeat
+// count. That takes as many cycles, but only one instruction word: it saves
+// code size, not time.
 //
 // The pass only runs if the driver requests it (OPT_PRE_RA_COMBINER), or with
-// `disable-pre-ra-combiner=0`. Kernels are only changed if almost all of their
-// instructions are arithmetic. In others, the schedulers need single operations
-// to fill the time until loads are complete.
+// `disable-pre-ra-combiner=0`. Kernels are only changed if they contain few
+// loads. In others, the schedulers need single operations to fill the time
+// until loads are complete.
 //
 //===----------------------------------------------------------------------===//
 

@@ -7,9 +7,9 @@
 //   %1 = load %p, offset 4
 //   %2 = load %p, offset 8      =>     %1, %2 = load %p, offset 4, length 2
 //
-// Loads are merged within a block, if they have the same base address, and if
-// no store or synchronisation is between them. Loads of private memory are only
-// merged if the memory of each lane is contiguous.
+// Loads are only merged within a block, if they have the same base address, and
+// if no store or synchronisation is between them. Loads of private memory are
+// only merged if the memory of each lane is contiguous.
 //
 // Without this, real programs run 4 % longer, and a column filter 90 %.
 //

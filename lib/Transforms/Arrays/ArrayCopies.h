@@ -30,8 +30,8 @@ struct ArrayCopy {
   SmallVector<Instruction *, 1> Writes;
 };
 
-/// Whether the stores among \p Accesses fill \p Bytes bytes from offset 0 on
-/// with a copy of consecutive memory.
+/// True only if the stores among \p Accesses fill \p Bytes bytes from offset 0
+/// on with a copy of consecutive memory.
 bool isElementwiseCopy(ArrayRef<ArrayAccess> Accesses, uint64_t Bytes,
                        const DataLayout &Layout);
 
@@ -40,8 +40,8 @@ class CopiedArray {
 public:
   explicit CopiedArray(AllocaInst &Variable) : Variable(&Variable) {}
 
-  /// Whether the variable is only initialised by complete copies, from one
-  /// address space, and its other users are loads.
+  /// True only if the variable is initialised by complete copies, from one
+  /// address space, and otherwise only loaded.
   bool analyze(const DominatorTree &Tree);
   unsigned getSourceSpace() const;
 

@@ -34,7 +34,7 @@ public:
                  const DominatorTree &Tree)
       : Shape(Shape), Tree(Tree), Count(Count) {}
 
-  /// Whether all counters fit into one word. Has to be called before create().
+  /// Whether create() is possible and profitable. Has to be called before it.
   bool canPack();
   /// Creates the word, and inserts loads and stores of it for all accesses to
   /// \p Array. Returns the alloca of the word, which the caller has to promote

@@ -8,8 +8,8 @@ class Function;
 namespace KGPU {
 
 /// Assigns a quad of work-items to every four consecutive lanes, if the module
-/// requires that. Replaces all queries of local IDs, so that it has to run
-/// before lowerings that insert queries for the order of the hardware.
+/// requires that. Replaces queries of local IDs, so that it has to run before
+/// lowerings that insert queries for the order of the hardware.
 bool arrangeInQuads(Function &F);
 
 } // namespace KGPU

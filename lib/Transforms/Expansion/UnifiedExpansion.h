@@ -14,7 +14,7 @@ class ModulePass;
 ModulePass *createUnifiedExpansionPass();
 
 namespace KGPU {
-/// Lowers queries of a resource's address to loads from constant memory, which
+/// Lowers queries of a resource's address to loads of read-only memory, which
 /// the preamble can execute. Does nothing unless -no-ldgk-phy-resource-addr=0
 /// is set.
 bool lowerCopiedDescriptors(Function &F);

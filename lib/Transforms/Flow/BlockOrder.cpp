@@ -6,7 +6,7 @@
 // After a divergent branch, the lanes at the lowest address execute first. So
 // all lanes reconverge in a block if it comes after all paths to it, and at the
 // end of an iteration if the last instruction of the loop is its back edge. If
-// a block came before one of its predecessors, it would execute once for each
+// a block came before one of its predecessors, it could execute once for each
 // group of diverged lanes. That takes longer, and cross-lane operations in the
 // block would miss the other groups.
 //

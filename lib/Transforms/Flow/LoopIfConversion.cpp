@@ -1,7 +1,7 @@
 //===- LoopIfConversion.cpp - If-conversion in innermost loops ------------===//
 //
-// Replaces short branches in innermost loops with selects, so that the loop
-// becomes a single block. LLVM can then unroll it, and loads of several
+// Replaces short branches in innermost loops with selects, so that the loop can
+// become a single block. LLVM can then unroll it, and loads of several
 // iterations are pending at once:
 //
 //   loop:                                    loop:

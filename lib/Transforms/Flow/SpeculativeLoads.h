@@ -2,7 +2,7 @@
 //
 // Makes conditional loads from global memory safe for all lanes, so that
 // if-conversion can replace the branch around them with selects. Then, many
-// loads are pending at once.
+// loads can be pending at once.
 //
 // The address of such a load may be out of bounds in lanes that would skip it.
 // But if all lanes access another address near the branch, before or after it,
@@ -31,14 +31,14 @@ namespace KGPU {
 /// it. Never true for loads.
 bool isSpeculatable(const Instruction &I);
 
-/// Whether \p Load can be speculated once lanes that would have skipped it load
-/// from another address.
+/// True only if \p Load can be speculated once lanes that would have skipped it
+/// load from another address.
 bool canSubstituteAddress(const LoadInst &Load);
 
 /// Finds an address that all lanes access, from which they can load instead of
 /// skipping \p Load. The load is in an arm of \p Branch, whose arms join in
 /// \p Join. Hoists the computation of the address above the branch. Returns
-/// null if there is no such address.
+/// null if it finds none.
 Value *findAccessedAddress(const LoadInst &Load, BranchInst &Branch,
                            BasicBlock &Join, const DominatorTree &DT);
 

@@ -2,8 +2,8 @@
 //
 // Replaces a switch with short cases in a kernel with selects: all cases are
 // executed, and selects choose the results. With a divergent condition, a wave
-// executes the cases one after the other in any case. Uniform switches only
-// execute one case, and are kept unless all cases together are very short.
+// executes several cases one after the other. Uniform switches only execute one
+// case, and are kept unless all cases together are very short.
 //
 //     switch %x, label %rest                    %a = sub %x, 1
 //       [ 1: %one, 2: %one ]              =>    %c = icmp ule %a, 1

@@ -1,6 +1,6 @@
 //===- DivRemIdioms.h - Avoid divisions in index arithmetic -----*- C++ -*-===//
 //
-// A division or remainder takes many instructions. Several patterns of index
+// A division or remainder can take many instructions. Several patterns of index
 // arithmetic need no division, or only one:
 //
 //   (i / w + 1) * w + i % w   ->   i + w                       rows and columns
@@ -20,7 +20,7 @@ namespace KGPU {
 
 /// Simplifies the remainder \p I in two cases, the last two patterns above:
 /// after a step in a ring buffer, and if the divisor is a power of two, but not
-/// a constant. Returns null for all other remainders.
+/// a constant. Returns null if that isn't possible.
 Value *rewriteRemainder(BinaryOperator &I);
 
 /// Simplifies \p Sum if it is computed from the row and the column of an index,

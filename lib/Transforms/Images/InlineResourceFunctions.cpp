@@ -3,8 +3,8 @@
 // Marks functions for inlining if they have parameters that can't be passed at
 // run time:
 //
-// - Images, samplers and pipes. The code of an access depends on which argument
-//   of the kernel they are.
+// - Images, samplers and pipes. The code of an access depends on which one it
+//   uses.
 // - Pointers to a constant table of a shader, which may be in registers and
 //   have no address.
 // - Private and generic pointers, if the program has blocks (closures) that

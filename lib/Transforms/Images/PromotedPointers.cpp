@@ -3,7 +3,7 @@
 // Replaces loads from buffers with texel reads, which use the texture cache. A
 // pointer argument p of a kernel can only be promoted to a buffer image in this
 // way if the kernel uses it for nothing but loads of entire elements, p[i], and
-// a texel can hold these. Metadata specifies which arguments are promoted.
+// a texel can hold these. Metadata records which arguments are promoted.
 //
 // The texture cache isn't coherent with stores. So the result would be wrong if
 // the application passes the same buffer as another argument, to which the

@@ -11,7 +11,7 @@
 //
 // If resources are bindless, these are consecutive parts of a single table, in
 // this order. In each table, arguments get their slots in order. Samplers that
-// are constants in the source follow those that are arguments.
+// are constants follow those that are arguments.
 //
 //===----------------------------------------------------------------------===//
 

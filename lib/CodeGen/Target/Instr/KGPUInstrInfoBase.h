@@ -2,10 +2,10 @@
 //
 // Finds the operands of the hardware's instruction in a machine instruction. A
 // hardware operand ("ISA operand") consists of one or several consecutive
-// machine operands: a vector of its registers, an address of its base, index
-// and offset. Destinations precede sources. After them, machine operands are
-// attributes of the instruction, and the last explicit one usually is its
-// modifier word.
+// machine operands, such as the registers of a vector, or the base and the
+// offset of an address. Destinations precede sources. The remaining machine
+// operands are mostly attributes of the instruction, and the last explicit one
+// usually is its modifier word.
 //
 //===----------------------------------------------------------------------===//
 
@@ -31,7 +31,7 @@ struct ISAOperandLoc {
   int16_t First = -1;
   int16_t End = -1;
   ISAOperandType Type = ISA_ABSENT;
-  /// The repeat count, and whether each repetition accesses the next register.
+  /// The repeat count, and whether each repetition reads the next register.
   uint8_t Repeat = 0;
   bool RepeatIncrements = false;
 

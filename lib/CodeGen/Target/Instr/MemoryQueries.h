@@ -79,7 +79,8 @@ struct KGPUMemoryQueries {
   static bool isPackedWriteOrRead(InstrKind K) {
     return K.has(KGPU::LDST::Packed);
   }
-  /// Whether the access is checked against the bounds of a buffer or image.
+  /// Whether accesses by \p K are checked against the bounds of a buffer or
+  /// image.
   static bool isLDSTWithOOB(InstrKind K) { return K.has(KGPU::LDST::Bounds); }
   static bool isLDGB(InstrKind K) { return K.has(KGPU::LDST::BufferLoad); }
   static bool isHWAddr(InstrKind K) { return K.has(KGPU::LDST::HwAddr); }

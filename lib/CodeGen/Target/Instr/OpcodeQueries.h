@@ -56,7 +56,7 @@ struct KGPUOpcodeQueries {
   // Pseudo instructions
   //===--------------------------------------------------------------------===//
 
-  /// Whether \p K is a pseudo instruction. Includes LLVM's generic
+  /// Whether \p K has the class of pseudo instructions. Includes LLVM's generic
   /// instructions, except inline assembly and bundles.
   static bool isFakeInstruction(InstrKind K);
   static bool isCombineInstruction(InstrKind K) { return getCombineSize(K); }
@@ -82,7 +82,6 @@ struct KGPUOpcodeQueries {
     return K.is(KGPU::EXTENDREGUSE, KGPU::EXTENDREGUSE2, KGPU::EXTENDREGUSE3,
                 KGPU::EXTENDREGUSE4);
   }
-  /// Whether \p K isn't a marker that only informs register allocation.
   static bool isRealUse(InstrKind K) {
     return !isCombineInstruction(K) && !isExtendRegUseInstruction(K);
   }

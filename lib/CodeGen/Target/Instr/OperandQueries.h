@@ -1,8 +1,8 @@
 //===- OperandQueries.h - Operands, their types and widths ------*- C++ -*-===//
 //
 // Queries for the operands of machine instructions: their register classes,
-// data types and widths, and which registers and modifiers the encoding permits
-// for each operand.
+// data types and widths, and which registers and modifiers the encoding
+// permits.
 //
 //===----------------------------------------------------------------------===//
 
@@ -56,7 +56,6 @@ struct KGPUOperandQueries {
   static unsigned getISAPosn(const MachineInstr &MI, unsigned OpNo) {
     return getNumDefsInTD(MI) ? OpNo : OpNo + 1;
   }
-  /// Whether the modifier word can contain modifiers for operand \p OpNo.
   static bool canHaveModifier(const MachineInstr &MI, unsigned OpNo);
 
   // Register classes. For a physical register, they return the smallest class
@@ -104,14 +103,15 @@ struct KGPUOperandQueries {
                                 bool &HasHalf);
 
   // Restrictions of the encoding.
-  /// Whether operand \p OpNo may be a constant register.
+  /// Whether source operand \p OpNo may be a constant register.
   static bool isOpdConstAllowed(const MachineInstr &MI, unsigned OpNo);
   static SrcModifierRule getSrcModifierRule(InstrKind K, unsigned Src);
-  /// Whether \p MI can convert its result between half and full registers.
+  /// True only if Mod::DestConvert can convert the result of \p MI between half
+  /// and full registers.
   static bool isDstConvertAllowed(const MachineInstr &MI);
   /// Whether the scalar ALU can execute \p MI, once for the whole wave: all its
-  /// registers are uniform or constant. With \p AnyOperands, whether it could
-  /// if they were.
+  /// registers are uniform or constant. With \p AnyOperands, only checks the
+  /// opcode.
   static bool isScalarALUInstr(const MachineInstr &MI, bool AnyOperands);
 };
 

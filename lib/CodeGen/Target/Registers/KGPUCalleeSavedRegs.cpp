@@ -1,16 +1,15 @@
 //===- KGPUCalleeSavedRegs.cpp - Callee-saved registers -------------------===//
 //
-// Determines which registers a function preserves for its callers: general
-// registers after those that may pass arguments and results. If the result is
-// large, fewer are preserved.
+// Determines which general registers a function preserves for its callers:
+// those after the registers that may pass arguments and results. If the result
+// is large, fewer are preserved.
 //
 // A large function needs many registers, and would have to save most of them.
-// So large internal functions preserve no more registers than functions with a
+// So large internal functions preserve as few registers as functions with a
 // large result (getNumReturnElements()).
 //
-// With the option enable-ipra, functions preserve no register. Callers can also
-// rely on registers that a callee doesn't use, if it has been compiled before
-// them.
+// With the option enable-ipra, functions needn't preserve general registers.
+// Callers can mostly rely on registers that a callee doesn't use, too.
 //
 //===----------------------------------------------------------------------===//
 

@@ -95,7 +95,7 @@ public:
   /// Returns the write mask of copies between registers of class \p RC.
   static unsigned getMaskForRC(const TargetRegisterClass *RC);
   /// Returns the number of \p Reg in instruction words, or ~0 for the stack
-  /// pointer, which has none.
+  /// pointer.
   unsigned getISARegNum(MCRegister Reg) const {
     return Reg == KGPU::HW_SP ? ~0u : getEncodingValue(Reg);
   }

@@ -18,8 +18,8 @@
 namespace llvm {
 namespace KGPU {
 
-/// The maximum size of a return value, in 32-bit words. It is returned in
-/// registers; functions with a larger one are inlined.
+/// The maximum number of registers for a return value. Functions that need more
+/// are inlined.
 constexpr unsigned MaxReturnWords = 32;
 
 /// Returns how many waves of \p Kernel may be resident, or 0 if there is no
@@ -34,9 +34,9 @@ void setRegBudget(const MachineFunction &MF, unsigned &Budget);
 /// size limits its registers: all waves of a work-group have to be resident.
 bool isLimitedByWorkGroup(const MachineFunction &MF);
 
-/// The waves of a large work-group of a compute shader can time-share
-/// registers. Returns how many vec4 registers each work-item can have without
-/// that, or 0 for all other functions.
+/// The waves of a large work-group can time-share registers, in compute shaders
+/// with barriers. Returns how many vec4 registers each work-item can have
+/// without that, or 0 for all other functions.
 unsigned getMaxQuadsWithoutReuse(const MachineFunction &MF);
 
 /// Whether waves time-share registers because \p MF, or a function that was
@@ -48,8 +48,8 @@ bool needsRegisterReuse(const MachineFunction &MF);
 WaveSizeMode getDefaultWaveSizeDX(LLVM_Shader_Type Type);
 
 /// Returns whether half and full registers share one pool. The first call
-/// decides that for the module. Unless an option forces it, OpenCL modules only
-/// have a single pool if they consist of kernels without calls.
+/// decides that for the module. OpenCL modules with calls mostly have separate
+/// ones.
 bool tryEnableSinglePool(KGPUTargetMachine &TM, const Module &M);
 
 } // namespace KGPU
