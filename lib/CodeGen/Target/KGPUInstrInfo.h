@@ -1,9 +1,9 @@
 //===- KGPUInstrInfo.h - Branches, copies and spill code --------*- C++ -*-===//
 //
-// Implements LLVM's TargetInstrInfo: analyses, inserts and removes branches,
-// copies registers, emits spills and reloads, and verifies instructions
-// (Instr/Legality.cpp). It also inherits the target's own queries about
-// instructions, for all machine passes.
+// Implements LLVM's TargetInstrInfo. For example, it analyses, inserts and
+// removes branches, copies registers, emits spills and reloads, and verifies
+// instructions (Instr/Legality.cpp). It also inherits the target's own queries
+// about instructions, for all machine passes.
 //
 // The condition that analyzeBranch() returns and insertBranch() expects
 // consists of the opcode as an immediate, the operands of the branch without
@@ -73,8 +73,8 @@ public:
                               int &FrameIndex) const override;
 
   /// Whether the schedulers can't move instructions across \p MI. Also true for
-  /// relative addressing of general registers: such instructions access
-  /// registers that aren't among their operands.
+  /// moves with relative addressing of general registers: they access registers
+  /// that aren't among their operands.
   bool isSchedulingBoundary(const MachineInstr &MI,
                             const MachineBasicBlock *MBB,
                             const MachineFunction &MF) const override;

@@ -9,10 +9,10 @@
 //   %2:fullrc = ISHLri %1, 2            =>     %2:ugprc = ISHLri %1, 2
 //   %3:fullrc = IADDrr %0, %2                  %3:fullrc = IADDrr %0, %2
 //
-// Only blocks that all lanes execute together may define uniform registers: a
-// wave executes both sides of a divergent branch, and each side would overwrite
-// the registers of the other. Uniform arithmetic in other blocks is hoisted to
-// the nearest such block if its operands are available there.
+// Promotes results only in blocks that all lanes execute together: a wave
+// executes both sides of a divergent branch, and each side could overwrite the
+// registers of the other. Uniform arithmetic in other blocks is hoisted to the
+// nearest such block if its operands are available there.
 //
 // A result is only promoted if each of its users is promoted, too, or can read
 // a uniform register. Arithmetic mostly can; elementary functions, loads,

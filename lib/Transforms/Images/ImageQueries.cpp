@@ -2,8 +2,8 @@
 //
 // Lowers queries of an image's properties to queries of the hardware: its size,
 // the number of its layers and mip levels, and the order and type of its
-// channels. The texture unit answers them for images that are only read, and
-// the memory unit for all others, of which it only accesses one mip level.
+// channels. The texture unit answers them for read-only images, and the memory
+// unit for others, of which it only accesses one mip level.
 //
 // Most hardware queries return all sizes, or all properties of the format, in
 // one vector. This file extracts the components that the program needs, whose

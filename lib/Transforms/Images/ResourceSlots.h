@@ -4,9 +4,9 @@
 // descriptor in a table, their slot. This class assigns the slots of a kernel.
 // The hardware has separate tables for
 // - samplers,
-// - textures: images that are only read, and buffers that are read through the
-//   texture cache,
-// - images that are written,
+// - textures: read-only images, and buffers that are read through the texture
+//   cache,
+// - other images,
 // - constant buffers, from which a kernel loads data to constant registers.
 //
 // If resources are bindless, these are consecutive parts of a single table, in

@@ -2,8 +2,8 @@
 //
 // Lowers image reads of kernels, and image writes of kernels and shaders, to
 // intrinsics that refer to the image and the sampler by their slots
-// (ResourceSlots.h). The texture unit samples images that the kernel only
-// reads. All other accesses are loads and stores of the memory unit.
+// (ResourceSlots.h). The texture unit samples the read-only images of kernels.
+// All other accesses are loads and stores of the memory unit.
 //
 //===----------------------------------------------------------------------===//
 
