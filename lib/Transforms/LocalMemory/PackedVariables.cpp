@@ -1,9 +1,9 @@
 //===- PackedVariables.cpp - Pack variables in local memory ---------------===//
 //
 // Changes the layout of variables in local memory, so that one access can load
-// or store several of them. Scalars of the same type become elements of an
-// array. Arrays are interleaved if the program often accesses them at the same
-// index in the same basic block:
+// or store several of them. Scalars of the same type can become elements of an
+// array. Arrays can be interleaved if the program often accesses them at the
+// same index in the same basic block:
 //
 //   @a = local float           @Packed = local [2 x float]
 //   @b = local float       =>  @PackedArray = local [128 x i32]

@@ -1,9 +1,8 @@
 //===- GlobalPacking.cpp - Merge global variables -------------------------===//
 //
-// The address of each program-scope variable and constant table occupies
-// constant registers. If a program has too many such variables, this pass
-// merges those of the same address space into one structure, so that they share
-// its address.
+// The addresses of program-scope variables and constant tables occupy constant
+// registers. If a program has too many such variables, this pass merges those
+// of the same address space into one structure, so that they share its address.
 //
 // With 64-bit pointers, it also inserts padding before an array if the program
 // initialises a pointer with an address shortly before it, such as &array[-1]

@@ -1,8 +1,8 @@
 //===- KernelElimination.cpp - Compile a single kernel, for debugging -----===//
 //
 // The option kernel-only names a kernel. This pass removes the kernel attribute
-// and the metadata of all other kernels, except those that run blocks which the
-// named kernel enqueues.
+// of all other kernels, and their entries in the list of kernels, except for
+// those that run blocks which the named kernel enqueues.
 //
 //===----------------------------------------------------------------------===//
 

@@ -7,9 +7,9 @@
 //   kernel void f() { body }   ->   void __kernelbody_f() { body }
 //                                   kernel void f() { __kernelbody_f(); }
 //
-// Has to run before the inliner. A kernel's body contains calls that describe
-// the kernel, such as its required work-group size. These move to the new
-// kernel: they must not be inlined into the kernels that call the function.
+// Has to run before the inliner. A kernel's body can contain calls that
+// describe the kernel, such as its required work-group size. These move to the
+// new kernel: they must not be inlined into the kernels that call the function.
 //
 //===----------------------------------------------------------------------===//
 

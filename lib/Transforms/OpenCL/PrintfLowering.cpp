@@ -1,7 +1,7 @@
 //===- PrintfLowering.cpp - Lower printf to stores to a buffer ------------===//
 //
 // A call of printf stores a record with the index of the call and its
-// non-constant arguments, from which the host prints the text:
+// arguments, except for most constants, from which the host prints the text:
 //
 //   r = printf("%d", x)   ->   p = _printf_acquire_buffer(buffer, 8)
 //                              if (p >= 0)

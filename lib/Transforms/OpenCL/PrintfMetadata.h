@@ -1,10 +1,10 @@
 //===- PrintfMetadata.h - Describe printf calls for the host ----*- C++ -*-===//
 //
 // When a kernel calls printf, it writes a record to a buffer: the index of the
-// call, and the values of its arguments that aren't constant. The host prints
-// the text later. For that, this writes a table of the calls. An entry has the
-// format string, the other constant arguments, and the types of those in the
-// record. CLPrintf, the printer on the host, reads it.
+// call, and the values of its arguments, except for most constants. The host
+// prints the text later. For that, this writes a table of the calls. An entry
+// has the format string, these constants, and the types of the other arguments.
+// CLPrintf, the printer on the host, reads it.
 //
 //===----------------------------------------------------------------------===//
 

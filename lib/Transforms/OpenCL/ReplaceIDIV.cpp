@@ -1,10 +1,9 @@
 //===- ReplaceIDIV.cpp - Lower 64-bit divisions to library calls ----------===//
 //
 // Lowers 64-bit integer divisions to calls of the library function __idiv, and
-// remainders to calls of __irem. If a block contains both for the same scalar
-// variables, the remainder is computed from the quotient: x - x / y * y. The
-// code generator expands divisions by constants and divisions of narrower
-// integers.
+// remainders to calls of __irem. If a block also contains the quotient of the
+// operands, the remainder can be computed from it: x - x / y * y. The code
+// generator expands divisions by constants and divisions of narrower integers.
 //
 // Without this, the code generator also expands 64-bit divisions by variables,
 // and kernels with these run up to 7 times as long.

@@ -9,10 +9,10 @@
 //                                     }
 //
 // A derivative is the difference between adjacent pixels of a quad, so that
-// these instructions don't sink below divergent branches, where some pixels may
-// be inactive, and not at all in shaders that discard pixels. Nothing sinks
-// into loops. With SinkNormalInstrs, arithmetic and reads of read-only memory
-// sink, too.
+// instructions that compute one don't sink below divergent branches, where some
+// pixels may be inactive, and not at all in shaders that discard pixels.
+// Nothing sinks into loops. With SinkNormalInstrs, arithmetic and reads of
+// read-only memory sink, too.
 //
 // Also hoists the adds of long integer sums to their addends
 // (AdditionChains.h). In kernels, the pass only runs for that, with the option

@@ -11,7 +11,7 @@
 // A lane that takes neither branch executes the hoisted instruction in vain.
 // Instructions are only merged if one of their blocks can be reached from the
 // other one. Outside of loops, those on the two sides of the same `if` can't:
-// the machine code pass VectorSafeCSE.cpp merges them.
+// the machine code pass VectorSafeCSE.cpp can merge them.
 //
 // Without this, real programs run 0.5 % longer, and a matrix-vector product
 // runs a third longer.

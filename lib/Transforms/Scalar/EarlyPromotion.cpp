@@ -3,15 +3,14 @@
 // Promotes some private variables to registers before InstCombine runs, and
 // leaves the others to a later pass:
 //
-// - Variables with at most one store are promoted here, except for some
-//   operands of PHIs (isLoadedForPhi). Otherwise, InstCombine would visit each
-//   of their accesses again and again, and could only fold their values within
-//   a block.
-// - Variables with several stores become PHIs in loops and after branches. They
-//   are promoted after InstCombine, which can fold casts into loads and stores,
-//   but hardly into PHIs.
-// - In large functions, all variables are promoted here: these folds aren't
-//   worth the compile time.
+// - Variables with at most one store are mostly promoted here. Otherwise,
+//   InstCombine would visit each of their accesses again and again, and could
+//   only fold their values within a block.
+// - Variables with several stores can become PHIs in loops and after branches.
+//   They are promoted after InstCombine, which can fold casts into loads and
+//   stores, but hardly into PHIs.
+// - In large functions, both kinds are promoted here: these folds aren't worth
+//   the compile time.
 //
 // Without this, real programs run 0.4 % longer, and a matrix-vector product
 // runs 2.6 times as long.

@@ -5,7 +5,8 @@
 // minima become intrinsics, for which the GPU has instructions. Index
 // arithmetic such as (i / w) * w + i % w needs no division.
 //
-// Also simplifies single instructions that InstCombine doesn't, or not always:
+// Also simplifies single instructions that InstCombine doesn't, or not always,
+// for example:
 //
 //   x + 5 == 12                  ->  x == 7, even if x + 5 has other uses
 //   <3, 5, 7, ...>[i]            ->  2 * i + 3, for large constant vectors
@@ -13,9 +14,9 @@
 //   p[(long)i + j]               ->  p[(long)(i + j)], unless *p is a byte
 //   (long)high << 32 | low       ->  as_long((int2)(low, high))
 //
-// In the fourth case, 32 bits are enough for the index, since buffers have at
-// most 4 GB. The last one is for addresses that the driver passes to a shader
-// in two words.
+// In the fourth case, 32 bits are enough for the index, since buffers mostly
+// have at most 4 GB (IndexNarrowing.cpp). The last one is for addresses that
+// the driver passes to a shader in two words.
 //
 // Without this, programs that count bits run up to 3 times as long; others
 // hardly change.

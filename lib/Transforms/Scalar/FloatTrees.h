@@ -38,10 +38,10 @@ struct ValueEntry {
 };
 using ValueList = SmallVector<ValueEntry, 8>;
 
-/// Orders operands. Constants have rank 0. The rank of other values increases
-/// with their position in the function and with the operations since the last
-/// load or call. Uniform loads rank highest, with arithmetic on only them and
-/// constants.
+/// Orders operands. Constants have rank 0. The rank of other values mostly
+/// increases with their position in the function and with the operations since
+/// the last load or call. Uniform loads rank highest, with arithmetic on only
+/// them and constants.
 class FloatRanks {
 public:
   FloatRanks(const Function &F, const Uniformity &Values);
@@ -60,19 +60,20 @@ bool isFloatTree(const Instruction &I);
 /// another block may have been hoisted out of a loop.
 Instruction *getInnerNode(const Instruction &I, Value *V);
 
-/// Appends the operands of the tree with \p Root to \p Operands, outermost
-/// first and without ranks. Returns the fast-math flags that all nodes have.
+/// Appends the operands of the tree with \p Root to \p Operands, mostly
+/// outermost first, and without ranks. Returns the fast-math flags that all
+/// nodes have.
 FastMathFlags collectOperands(Instruction &Root, ValueList &Operands);
 
 /// Replaces \p Root with the sum or product of \p Operands, beginning with the
 /// first two, and then of \p Later. Without \p Later, also pairs equal
-/// operands. Returns the new nodes, the root first.
+/// operands. Returns the nodes of the new chain, the root first.
 SmallVector<Instruction *, 8> rebuild(Instruction &Root, FastMathFlags Flags,
                                       ValueList &Operands,
                                       ArrayRef<ValueEntry> Later = None);
 
-/// Replaces four or more equal consecutive \p Operands with half as many of
-/// x + x (or x * x), which is computed once, before \p Root.
+/// Replaces pairs of four or more equal consecutive \p Operands with x + x (or
+/// x * x), which is computed once, before \p Root.
 void pairEqualOperands(Instruction &Root, FastMathFlags Flags,
                        ValueList &Operands);
 

@@ -1,9 +1,9 @@
 //===- FoldIntrinsics.cpp - Fold calls of the GPU's intrinsics ------------===//
 //
 // Folds calls of the GPU's intrinsics with constant operands, simplifies others
-// (SimplifyCalls.h), and erases unused ones. LLVM's own passes don't know what
-// these intrinsics compute. They also keep unused calls that depend on other
-// lanes, since these have the attributes of memory accesses.
+// (SimplifyCalls.h), and erases dead ones. LLVM's own passes don't know what
+// these intrinsics compute. They also keep some unused calls, which have the
+// attributes of memory accesses.
 //
 // Without this, real programs run about 1 % longer, and some kernels run a
 // third longer.

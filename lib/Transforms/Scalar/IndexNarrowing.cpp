@@ -1,10 +1,10 @@
 //===- IndexNarrowing.cpp - Narrow 64-bit indexes to 32 bits --------------===//
 //
-// Narrows the arithmetic of array indexes. If an index contains a size_t or a
-// long, all of it is computed in 64 bits. But buffers have at most 4 GB, so
-// that 32 bits are enough, unless the elements are bytes. That takes fewer
-// instructions, and 32-bit induction variables are easier to analyse. Here, %id
-// is known not to be negative:
+// Narrows the arithmetic of array indexes. With 64-bit pointers, an index that
+// contains a size_t or a long is computed in 64 bits. But buffers mostly have
+// at most 4 GB, so that 32 bits are enough, unless the elements are bytes. That
+// takes fewer instructions, and 32-bit induction variables are easier to
+// analyse. Here, %id is known not to be negative:
 //
 //   %r = sext i32 %row to i64
 //   %g = zext i32 %id to i64             %w = add nsw i32 %row, %id

@@ -1,7 +1,7 @@
 //===- MetadataLICM.cpp - Loop-invariant code motion that keeps metadata --===//
 //
 // Hoists loop-invariant instructions to the preheader. LLVM's LICM may drop
-// their metadata, which specifies the constant registers that loads access.
+// their metadata, which can specify the constant registers that loads access.
 // This pass keeps it.
 //
 // Also removes dead induction variables.

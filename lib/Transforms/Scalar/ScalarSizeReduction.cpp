@@ -9,8 +9,9 @@
 //
 // Connected instructions are narrowed together, if that saves at least what the
 // conversions of their operands and results cost. Programs that load bytes and
-// store the results as bytes need no conversions then, as in image filters. In
-// functions without slow divisions, only groups that need none are narrowed.
+// store the results as bytes often need no conversions then, as in image
+// filters. In functions without slow divisions, only groups that need none are
+// narrowed.
 //
 // 64-bit arithmetic, except comparisons, is only narrowed on chips with 64-bit
 // instructions, which drivers specify by metadata: on others, legalisation

@@ -4,7 +4,7 @@
 //
 //   gep %a, (sext (add nsw %x, 5))   =>   gep (gep %a, (sext %x)), 5
 //
-// Selection folds the second GEP into the offset of the access, and adjacent
+// Selection can fold the second GEP into the offset of the access, and adjacent
 // accesses can share the first one. Constants that are too large for such an
 // offset stay.
 //

@@ -33,11 +33,12 @@ class VectorTrees {
 public:
   VectorTrees(BasicBlock &Block, FloatRanks &Ranks);
 
-  /// Reassociates all elements of the vector that contains \p Root, unless a
-  /// call for another element has done so. Returns false if \p Root has to be
-  /// reassociated as a scalar. \p Pairs are the operands that other trees of
-  /// the block combine first: trees of additions if \p Root is an addition, and
-  /// else of multiplications. Adds the replaced operations to \p Dead.
+  /// Reassociates all elements of the vector that contains \p Root if that is
+  /// profitable, unless a call for another element has done so. Returns false
+  /// if \p Root has to be reassociated as a scalar. \p Pairs are the operands
+  /// that other trees of the block combine first: trees of additions if \p Root
+  /// is an addition, and else of multiplications. Adds the replaced operations
+  /// to \p Dead.
   bool visit(Instruction &Root, OperandPairs &Pairs,
              SmallVectorImpl<Instruction *> &Dead);
 

@@ -2,10 +2,10 @@
 //
 // Adds range metadata to calls such as get_local_id(0), which is less than the
 // size of the group, and replaces calls that have only one possible result.
-// Multiplications, divisions and addresses are cheaper if their operands are
+// Multiplications, divisions and addresses can be cheaper if their operands are
 // small or known.
 //
-// The limits are the size of groups that the chip supports or the program
+// Most limits are the size of groups that the chip supports or the program
 // requires, what the driver guarantees, and the size of buffers that global IDs
 // index (IndexedWorkItems.h). Metadata that specifies which bits of a value are
 // 0 is converted to a range, too.

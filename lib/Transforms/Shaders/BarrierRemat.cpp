@@ -2,8 +2,8 @@
 //
 // All waves of a work-group have to be resident at a barrier: the larger the
 // group, the fewer registers each work-item can have. Values that are used
-// after a barrier stay in registers until then. If too many values are live
-// between two barriers, this pass selects some that aren't used there, the
+// after a barrier mostly stay in registers until then. If too many values are
+// live between two barriers, this pass selects some that aren't used there, the
 // cheapest first, and recomputes them after the last barrier before their next
 // use:
 //

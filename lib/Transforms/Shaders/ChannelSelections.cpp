@@ -1,6 +1,6 @@
 //===- ChannelSelections.cpp - Fold one-hot products to extractelement ----===//
 //
-// Shaders select a component by multiplying each one with an element of a
+// Some shaders select a component by multiplying each one with an element of a
 // constant vector, and adding the products:
 //
 //   x * (1, 0, 0, 0)[k] + y * (0, 1, 0, 0)[k] + ...  ->  (x, y, ...)[k]

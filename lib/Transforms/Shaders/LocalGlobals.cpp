@@ -1,8 +1,8 @@
 //===- LocalGlobals.cpp - Move private globals into entry functions -------===//
 //
-// Shaders may have global variables that are private to each invocation. On the
-// GPU, only local variables have a copy for each lane, so they become local
-// variables of the entry function. The functions that use them are inlined
+// Shaders may have global variables that are private to each invocation. Apart
+// from inputs and outputs, they become local variables of the entry function,
+// which have a copy for each lane. The functions that use them are inlined
 // there. If that would add too much code, such functions get the address of the
 // variables on the stack as an argument instead (see VariablesByAddress.h). If
 // a driver may start several entry functions, each gets its own variables.

@@ -13,10 +13,10 @@
 //       done = true;                         }
 //     }
 //
-// Without a gate, LLVM's passes sink the code of a lane's last iteration out of
-// the loop. There, a lane waits for all others before it releases the lock, and
-// they wait for the lock. In the second loop, reduce_add would add up lanes
-// with different keys.
+// Without a gate, LLVM's passes can sink the code of a lane's last iteration
+// out of the loop. There, a lane waits for all others before it releases the
+// lock, and they wait for the lock. In the second loop, reduce_add would add up
+// lanes with different keys.
 //
 // Before it adds gates, the pass moves code that needs all lanes, such as
 // barriers, out of the exit blocks of loops (LoopExitSplitting.h).

@@ -7,14 +7,14 @@
 //   match(a) & match(b)      ->  match((a, b)), in MatchMerging.cpp
 //   kill(a < 0 || b < 0)     ->  kill(a < 0), kill(b < 0), in KillSplitting.cpp
 //
-// clamp(x) limits x to the range from 0 to 1, without cost.
+// clamp(x) limits x to the range from 0 to 1, mostly without cost.
 //
 // A texture sample can have gradients as operands, one for each pixel. If they
 // are the same in all pixels of a quad, the sample is changed to one with
 // gradients for the quad, which is faster. Samples of cube maps remain.
 //
-// Drivers mark samples that read a texture at the position of their pixel on
-// the screen. The pass removes the mark if the sample has other coordinates
+// Drivers can mark samples that read a texture at the position of their pixel
+// on the screen. The pass removes the mark if the sample has other coordinates
 // (ScreenCoordinates.cpp).
 //
 //===----------------------------------------------------------------------===//

@@ -3,10 +3,10 @@
 // A derivative is the difference between adjacent pixels of a quad (two by two
 // pixels). In divergent control flow, some of these may not have computed the
 // value. This pass hoists derivatives to the closest dominating block that all
-// pixels execute, with the computation of their operands, if the front end has
-// marked them as movable (`kngc.might.hoist`). A texture sample itself isn't
-// hoisted, only the derivatives of its coordinates, which the sample gets as
-// explicit gradients.
+// pixels execute, with the computation of their operands, if that is possible
+// and the front end has marked them as movable (`kngc.might.hoist`). A texture
+// sample itself isn't hoisted, only the derivatives of its coordinates, which
+// the sample gets as explicit gradients.
 //
 // The block may be in a caller, so functions with marked calls are inlined into
 // the entry function.

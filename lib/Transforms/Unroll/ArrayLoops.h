@@ -23,9 +23,9 @@ namespace KGPU {
 /// How many times as long as other unrolled loops these loops may become.
 constexpr unsigned ArrayLoopFactor = 6;
 
-/// Returns the loops whose induction variables index small private arrays of
-/// \p F, for each array that has no other variable indexes, if all its loops
-/// satisfy \p CanUnroll.
+/// Returns the loops whose full unrolling makes all indexes of small private
+/// arrays of \p F constant. Ignores arrays with a loop that \p CanUnroll
+/// rejects.
 SmallPtrSet<const Loop *, 4>
 findArrayLoops(Function &F, const LoopInfo &Loops, ScalarEvolution &SE,
                function_ref<bool(const Loop &)> CanUnroll);

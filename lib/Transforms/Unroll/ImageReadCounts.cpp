@@ -7,7 +7,7 @@
 //   kgpu.tex.sam.in.loop
 //     Reads in loops of unknown trip count, after unrolling all other loops.
 //   kgpu.tex.sam.in.loop.unroll.if.possible
-//     All other reads, as often as they execute: full unrolling copies them.
+//     All other reads, after full unrolling.
 //   kgpu.tex.sam.in.loop.if.not.unroll
 //     All reads, each counted once.
 //

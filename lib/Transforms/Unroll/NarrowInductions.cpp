@@ -8,10 +8,10 @@
 //   %more = icmp ult i64 %next, %n   =>   %more = icmp ult i32 %next, %limit
 //
 // %limit is the unsigned minimum of %n and 2^32 - 1. The range of an induction
-// variable is known from exit conditions, or from an access in each iteration,
-// which has to be within an object. If only the last increment may exceed 32
-// bits, and is only compared with the limit, the add saturates, so that the
-// loop still ends.
+// variable can be known from exit conditions, or from an access in each
+// iteration, which has to be within an object. If only the last increment may
+// exceed 32 bits, and is only compared with the limit, the add saturates, so
+// that the loop still ends.
 //
 // Before that, the pass rewrites induction variables and exit conditions so
 // that scalar evolution can compute more trip counts: it assumes that loops

@@ -1,6 +1,6 @@
 //===- PartialUnrolling.h - Factors for partial unrolling -------*- C++ -*-===//
 //
-// Chooses factors for partial unrolling. A short loop mostly waits: for a load,
+// Chooses factors for partial unrolling. A short loop often waits: for a load,
 // a special function, or the comparison that ends it. If its iterations don't
 // wait for each other, several of them fill each other's idle cycles.
 //

@@ -1,9 +1,9 @@
 //===- PrecomputeLoopExpressions.cpp - Tables for induction variables -----===//
 //
 // Replaces expressions of an induction variable and constants with loads from a
-// table of constants, if they cost more than a load: a division and a remainder
-// do, but a single one doesn't. The table has an element for each integer from
-// the lowest to the highest value of the induction variable:
+// table of constants, if they cost more than a load, such as a division and a
+// remainder. The table has an element for each integer from the lowest to the
+// highest value of the induction variable:
 //
 //   %i = phi [ 1, %entry ], [ %next, %loop ]
 //   %q = udiv 100000, %i

@@ -15,8 +15,7 @@
 // The expression of each induction variable contains the expressions of all
 // loops before it, and strength reduction compares any two: 32 such loops took
 // 4 to 13 seconds to compile. So the pass creates LCSSA form, in which a value
-// that is used after a loop passes through a PHI there. The next CSE removes
-// these PHIs.
+// that is used after a loop passes through a PHI there.
 //
 // 2. Sums of many operands. Strength reduction tries to keep each operand in a
 // separate register. If a buffer contains 64 rows of different lengths, the

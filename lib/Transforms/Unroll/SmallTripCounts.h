@@ -2,7 +2,8 @@
 //
 // Finds maximum trip counts that scalar evolution misses, as the limit of the
 // loop is a minimum or maximum of several values. Loops over a work-item's
-// tile, or over the window around a pixel, also end at the border of the image:
+// tile, or over the window around a pixel, often also end at the border of the
+// image:
 //
 //   for (i = x; i < min(x + 4, width); i++)      at most 4 iterations
 //

@@ -1,6 +1,6 @@
 //===- AdjacentAccesses.cpp - Merge adjacent loads and stores -------------===//
 //
-// An access to up to 128 bits takes as long as any other. This pass merges
+// An access to 128 bits mostly takes as long as a shorter one. This pass merges
 // accesses of a block to adjacent memory: loads at the first of them, stores at
 // the last. It also removes repeated loads of the same address.
 //

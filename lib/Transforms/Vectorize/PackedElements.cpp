@@ -1,10 +1,10 @@
 //===- PackedElements.cpp - Load elements smaller than a byte -------------===//
 //
-// InstCombine turns the extraction of a few bits of a wide vector element into
-// an extractelement of a vector of i4 or smaller. VectorCombine would replace
-// that with a scalar load from a wrong address: it assumes that each element
-// has its own byte. To avoid that, this pass loads bytes and extracts the
-// elements with shifts:
+// InstCombine can turn the extraction of a few bits of a wide vector element
+// into an extractelement of a vector of i4 or smaller. VectorCombine would
+// replace that with a scalar load from a wrong address: it assumes that each
+// element has its own byte. To avoid that, this pass loads bytes and extracts
+// the elements with shifts:
 //
 //   %v = load <8 x i4>              %b = load <4 x i8>
 //   %e = extractelement %v, 5   =>  %c = extractelement %b, 2

@@ -5,8 +5,8 @@
 // the definitions of its operands, and on earlier accesses to memory that may
 // be the same, unless both only read.
 //
-// Two instructions can be merged into one if neither depends on the other. The
-// merged instruction has the dependences of both, which may rule out other
+// Two instructions can only be merged into one if neither depends on the other.
+// The merged instruction has the dependences of both, which may rule out other
 // pairs.
 //
 //===----------------------------------------------------------------------===//
