@@ -60,8 +60,7 @@ public:
 private:
   LinearForm compute(const User &Operation);
   LinearForm computeAddress(const GEPOperator &Address);
-  /// Hashes a non-linear operation: equal opcodes and operands give equal
-  /// forms.
+  /// Hashes a non-linear operation: equal ones give equal forms.
   LinearForm combine(const User &Operation);
   LinearForm makeUnknown();
 

@@ -32,12 +32,12 @@ struct IndexOffset {
   static IndexOffset of(Value &Index, const DataLayout &DL);
 };
 
-/// The sum of all constants in a tree of adds and subtracts. Only its low bits
-/// are valid, as many as \p Sum has.
+/// The sum of the constants in a tree of adds and subtracts, up to some depth.
+/// Only its low bits are valid, as many as \p Sum has.
 uint64_t addConstants(const Value &Sum, const DataLayout &DL,
                       unsigned Depth = 0);
 
-/// Rebuilds the same tree without its constants.
+/// Rebuilds the same tree without these constants.
 Value *addVariables(Value &Sum, const DataLayout &DL, IRBuilderBase &B,
                     unsigned Depth = 0);
 

@@ -44,7 +44,7 @@ struct PointerOffset {
 };
 
 /// Whether the offset of \p GEP from its base fits into 32 bits. Buffers have
-/// at most 4 GB, so that is true if the result is only used as an address.
+/// at most 4 GB, so that is mostly true if the result is only an address.
 /// Programs may also do arithmetic with pointers beyond that range.
 bool hasNarrowOffset(const GetElementPtrInst &GEP);
 

@@ -1,9 +1,9 @@
 //===- Uniformity.h - Divergence analysis -----------------------*- C++ -*-===//
 //
-// Finds values that are uniform: equal in all lanes of a wave or, on request,
-// in all work-items of a dispatch. A uniform value may have divergent uses,
-// after a loop that the lanes leave in different iterations. So passes should
-// query uses:
+// Finds values that are uniform: equal in all active lanes of a wave or, on
+// request, in all active work-items of a dispatch. A uniform value may have
+// divergent uses, after a loop that the lanes leave in different iterations. So
+// passes should query uses:
 //
 //   for (i = 0; i != get_local_id(0); ++i)     i is uniform in the loop
 //     ...
@@ -49,7 +49,7 @@ private:
   /// Not computed for irreducible control flow, where the analysis wouldn't
   /// terminate.
   Optional<SyncDependenceAnalysis> Joins;
-  /// Null if the control flow is irreducible: all values are divergent then.
+  /// Null if the control flow is irreducible.
   std::unique_ptr<DivergenceAnalysisImpl> Values;
 };
 

@@ -2,8 +2,8 @@
 //
 // Classifies instructions and arguments for the divergence analysis. Most are
 // uniform if their operands are. Some are always uniform in a wave, such as the
-// ID of the work-group, and some never, such as the ID of the work-item:
-// divergence begins at these.
+// ID of the work-group, and some may always differ, such as the ID of the
+// work-item: divergence begins at these.
 //
 // Without the analysis, also finds values that are uniform in each quad of
 // pixels, from their operands alone.

@@ -2,8 +2,8 @@
 //
 // Prints hints for programmers, how they can change accesses to a buffer to
 // improve locality. Compares the offsets between the accesses of a block to the
-// same buffer, and suggests to access rows instead of columns, to reorder the
-// accesses, or to merge adjacent accesses to vectors.
+// same buffer, and suggests for example to access rows instead of columns, or
+// to merge adjacent accesses to vectors.
 //
 //===----------------------------------------------------------------------===//
 
@@ -17,8 +17,7 @@ class raw_ostream;
 
 namespace KGPU {
 
-/// The offset between two accesses in X and in Y, in elements. Each is None if
-/// it can't be computed.
+/// An offset in X and in Y, in elements. Each is None if it can't be computed.
 using Distance = std::pair<Optional<FloatSum>, Optional<FloatSum>>;
 
 Distance getDistance(const Access &A, const Access &From, ScalarEvolution &SE);
@@ -27,7 +26,7 @@ Distance getDistance(const Access &A, const Access &From, ScalarEvolution &SE);
 Optional<FloatSum> convertToElements(const Optional<FloatSum> &Offset,
                                      const Access &A);
 
-/// Prints a line for each change that would improve the locality of \p Group.
+/// Prints the hints for \p Group, one in each line.
 void printHints(raw_ostream &OS, AccessGroup Group, ScalarEvolution &SE);
 
 } // namespace KGPU

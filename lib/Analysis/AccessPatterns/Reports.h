@@ -25,9 +25,8 @@ public:
   AccessReport(const Function &F, ScalarEvolution &SE, const LoopInfo &LI)
       : F(F), SE(SE), LI(LI) {}
 
-  /// Also prints how addresses change from one work-item to the next. That
-  /// refers to the local ID if \p UseLocalIds is set and the function uses it,
-  /// or if it doesn't use the global ID; else to the global ID.
+  /// Also prints how addresses change from one work-item to the next.
+  /// \p UseLocalIds prefers the local ID to the global one for that.
   void printGlobal(raw_ostream &OS, bool UseLocalIds) const;
   void printLocal(raw_ostream &OS) const;
 

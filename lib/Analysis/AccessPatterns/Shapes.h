@@ -39,8 +39,8 @@ using AccessGroup = ArrayRef<const Access *>;
 MapVector<const BasicBlock *, SmallVector<const Access *, 8>>
 groupByBlock(ArrayRef<Access> Accesses);
 
-/// Returns the pattern of \p Group. If it depends on unknown offsets, adds a
-/// line for each of them to \p Explanation.
+/// Returns the pattern of \p Group. May add lines about unknown offsets to
+/// \p Explanation.
 AccessShape findShape(AccessGroup Group, ScalarEvolution &SE,
                       const LoopInfo &LI, std::string &Explanation);
 

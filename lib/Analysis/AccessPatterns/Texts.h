@@ -22,8 +22,8 @@ namespace KGPU {
 /// Returns the text of \p V. Contains a question mark for deeply nested
 /// operations.
 std::string ValueToString(const Value *V, unsigned Depth = 0);
-/// Prints an add recurrence as the induction variable of its loop, without
-/// start and step.
+/// Prints an add recurrence as the induction variable of its loop, if LLVM
+/// finds one.
 std::string SCEVToString(const SCEV *S, ScalarEvolution &SE);
 std::string getText(const Optional<FloatSum> &Sum, ScalarEvolution &SE);
 

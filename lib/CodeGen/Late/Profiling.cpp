@@ -3,10 +3,10 @@
 // Instruments a shader, so that the driver finds its slow parts: inserts atomic
 // additions to a buffer of the driver. The buffer has 32-bit counters:
 //
-// - for each block outside the preamble, how many work-items have executed it,
+// - for each block outside the preamble, how often work-items have executed it,
 // - for each sequence of texture, memory and special function instructions in a
-//   block, the cycles from its start until all results have arrived, added once
-//   for each work-item.
+//   block, the cycles from its start until all results have arrived, added up
+//   over all work-items.
 //
 // The counters of a function follow those of the function before it.
 //

@@ -1,7 +1,7 @@
 //===- TailMerging.cpp - Merge identical tails of blocks (tail merging) ---===//
 //
-// If several blocks have the same successor, or none, and end with the same
-// instructions, the last block in the layout keeps these, and the other blocks
+// Merges identical instructions at the end of blocks with the same successor,
+// or with none: the last block in the layout keeps these, and the other blocks
 // jump to them. That reduces the size of the code, but seldom its run time. It
 // replaces LLVM's BranchFolder, and obeys the options of that pass.
 //

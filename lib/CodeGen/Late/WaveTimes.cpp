@@ -2,7 +2,7 @@
 //
 // Estimates for each function how many cycles a wave issues instructions, and
 // how many it waits for slow units. The wave size of pixel and compute shaders
-// depends on the ratio: the longer waves stall, the more waves have to be
+// can depend on the ratio: the longer waves stall, the more waves have to be
 // resident, and more single than double waves fit into the registers.
 //
 //===----------------------------------------------------------------------===//

@@ -1,8 +1,8 @@
 //===- AddressRegister.cpp - Remove redundant writes of a0 and a1 ---------===//
 //
 // Each indexed access writes its index to the address register a0 again, and
-// each access to some resources writes a1. This pass removes a write if the
-// register still has the same value from an earlier one in the same block:
+// each access to some resources writes a1. This pass removes redundant writes
+// within a block:
 //
 //     $a0 = IMOVAr %i              $a0 = IMOVAr %i
 //     ... uses $a0                 ... uses $a0

@@ -1,7 +1,7 @@
 //===- ALUEncoder.cpp - Encode moves and arithmetic -----------------------===//
 //
-// Encodes arithmetic with two and three sources, special functions (EFU) such
-// as sqrt, and moves and conversions. Each of these instruction classes has a
+// Encodes arithmetic with up to three sources, special functions (EFU) such as
+// sqrt, and moves and conversions. Each of these instruction classes has a
 // separate layout for its sources.
 //
 // Also counts the issue slots of the ALU and the EFU, for the metadata of the

@@ -1,9 +1,9 @@
 //===- FlowEncoder.cpp - Encode branches, calls and NOPs ------------------===//
 //
-// Encodes the instruction class for control flow: branches, jumps, calls,
-// predication and NOPs. The offset of a branch or call is written when all
-// addresses are known (MachineCode.h). Also records the branches, calls and
-// pixel kills for the metadata of the program.
+// Encodes the instruction class for control flow, such as branches, jumps,
+// calls, predication and NOPs. The offset of a branch or call is written when
+// all addresses are known (MachineCode.h). Also records facts for the metadata
+// of the program, such as calls and pixel kills.
 //
 //===----------------------------------------------------------------------===//
 

@@ -37,7 +37,7 @@ public:
   /// Returns the instruction word, or none for a pseudo instruction that needs
   /// no encoding.
   Optional<uint64_t> encode(const MachineInstr &MI);
-  /// Counts the registers of inline assembly, which the assembler encodes.
+  /// Counts the registers of \p MI, for instance of inline assembly.
   void countRegisters(const MachineInstr &MI);
 
 private:
@@ -138,7 +138,7 @@ private:
   /// Whether the block is outside of the preamble.
   bool InMainBody = true;
   bool InEntryBlock = true;
-  /// Whether an instruction has signalled the last read of interpolated inputs.
+  /// To detect a second signal for the last read of interpolated inputs.
   bool HasBaryEI = false;
   /// Registers that an ALIAS instruction redefines (SyncEncoder.cpp). These
   /// aren't counted.

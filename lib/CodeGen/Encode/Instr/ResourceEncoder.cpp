@@ -3,7 +3,7 @@
 // Encodes accesses to buffers, images and constant buffers. The descriptor of
 // the resource is in a slot, whose number is an immediate or in a register, or
 // in a table in memory (bindless). The mode field of the instruction specifies
-// which of these it is. The index in a table is relative to a base.
+// which of these it is. The index in a table can be relative to a base.
 //
 // Also encodes less frequent instructions of the same class: pipes, copies from
 // memory to constant registers, ray intersection and tree traversal, and loads

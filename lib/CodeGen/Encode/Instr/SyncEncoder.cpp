@@ -1,10 +1,9 @@
 //===- SyncEncoder.cpp - Encode barriers, fences and aliases --------------===//
 //
-// Encodes the instruction class for synchronisation: barriers and fences, but
-// also UVGS, which marks the start and end of code that may use additional
-// registers, and ALIAS. Usually, an ALIAS makes up to four register numbers
-// represent a literal, constant registers or other registers, in the sources of
-// the next instruction that isn't an ALIAS.
+// Encodes the instruction class for synchronisation, such as barriers and
+// fences. It also contains ALIAS. Usually, an ALIAS makes up to four register
+// numbers represent a literal, constant registers or other registers, in the
+// sources of the next instruction that isn't an ALIAS.
 //
 //===----------------------------------------------------------------------===//
 

@@ -23,8 +23,9 @@ struct KGPUGregInfo;
 KGPUArgDataType getDataType(const GlobalVariable &G);
 KGPUArgDataType getScalarDataType(const Type &Ty);
 
-/// Writes the record of an input, output or uniform into its section. Counts
-/// its registers, since the hardware accesses them even if the code doesn't.
+/// Writes the record of a symbol, such as an input, output or uniform, into its
+/// section. Also counts registers that the hardware accesses even if the code
+/// doesn't.
 void declareSymbol(KGPUEncodeContext &Context, const KGPU::KGPUGregInfo &Info,
                    const GlobalVariable &G);
 

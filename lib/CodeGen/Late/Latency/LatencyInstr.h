@@ -30,9 +30,9 @@ struct LatencyAccess {
   LatencyReg Reg;
   LatencyDepType Type;
   bool IsDef;
-  /// Whether the instruction may not write the register, as with relative
-  /// addressing. Later instructions then still have to wait for earlier
-  /// accesses to it.
+  /// Whether later instructions still have to wait for earlier accesses to the
+  /// register. With relative addressing, for instance, the instruction may
+  /// write another one.
   bool IsPartial = false;
   /// In cycles from the issue of the instruction.
   uint8_t Offset = 0;

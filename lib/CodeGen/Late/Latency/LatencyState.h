@@ -1,9 +1,8 @@
 //===- LatencyState.h - Track pending register accesses ---------*- C++ -*-===//
 //
 // The data-flow state of LatencyHandler.cpp, which inserts the waits that the
-// hardware doesn't: for each register, the reads and writes that may still be
-// pending at a program point, when they take effect, and which sync flags the
-// program has waited for since.
+// hardware doesn't: the reads and writes of registers that may still be pending
+// at a program point.
 //
 // Time is a virtual clock that restarts in every block. It starts above 0, so
 // that accesses in earlier blocks can have smaller times.

@@ -32,7 +32,6 @@ class LatencyVisitor {
 public:
   /// \p IsKnown: callers of the function are compiled later, and use the record
   /// of its first accesses (getFirstAccesses()) to wait no longer than needed.
-  /// Otherwise, the function and its callers assume the longest ALU latency.
   LatencyVisitor(const MachineFunction &MF, LatencyHandlerState &State,
                  CallTimings &Calls, bool IsKnown);
 

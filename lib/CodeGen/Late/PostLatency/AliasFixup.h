@@ -3,7 +3,7 @@
 // Texture and memory instructions have vectors as operands, but encode only the
 // first register of each: the others have to be the following general or
 // uniform registers. If an operand contains other registers, constant registers
-// or literals, this file inserts alias instructions. An alias makes a register
+// or literals, this file inserts alias instructions. Each makes a register
 // number represent another register, a constant register or a literal, only for
 // the next instruction that isn't an alias:
 //

@@ -23,9 +23,9 @@ namespace llvm {
 class MachineFunction;
 
 namespace KGPU {
-/// Predicates the sides of branches if they are single blocks (diamonds and
-/// triangles) within the size limit, if the chip supports that and the compile
-/// options allow it. Branches that are known to be uniform are kept.
+/// Predicates most branches whose sides are small single blocks (diamonds and
+/// triangles), if the compile options allow it. Branches that are known to be
+/// uniform are kept.
 void predicateSmallRegions(MachineFunction &MF);
 } // namespace KGPU
 } // namespace llvm

@@ -15,8 +15,8 @@
 namespace llvm {
 namespace KGPU {
 
-/// Applies all workarounds except for the following two, which depend on the
-/// positions of instructions in the final code.
+/// Applies the workarounds of this file except for the following two, which
+/// depend on the positions of instructions in the final code.
 void applyWorkarounds(MachineFunction &MF);
 
 /// If the first alias comes before the first texture instruction, in another
