@@ -9,7 +9,8 @@
 //     %3 = IMAD24rrr %0, %1, %2   =>   %3 = IMAD24irr 100, %0, %2
 //
 // The pass folds at most one immediate into an instruction. Only a few
-// floating-point constants can be encoded.
+// floating-point constants can be encoded. Kernels for chips without the short
+// immediate remain unchanged.
 //
 //===----------------------------------------------------------------------===//
 
