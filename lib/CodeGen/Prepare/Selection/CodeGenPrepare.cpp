@@ -3,7 +3,7 @@
 // Instruction selection handles one basic block at a time. Some instructions
 // cost nothing next to their user, but need a register if they are in another
 // block. This pass clones them into the blocks of their users:
-// - comparisons, whose result would be converted from a predicate to an integer
+// - comparisons, whose result a branch would have to convert to a predicate
 // - pointer casts without effect
 // - GEPs with a constant offset, which memory instructions add themselves
 //
