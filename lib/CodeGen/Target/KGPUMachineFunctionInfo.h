@@ -1,7 +1,7 @@
 //===- KGPUMachineFunctionInfo.h - Per-function state -----------*- C++ -*-===//
 //
-// The target's own state of a machine function, such as the stack space of its
-// arguments, limits of its register pressure, and reserved registers.
+// The target's own state of a machine function, such as limits of its register
+// pressure, reserved registers, and the stack space for saving temporary ones.
 //
 // Also writes the state of the stack to MIR files and reads it from them,
 // together with the allocation hints of virtual registers: MIR has no syntax
@@ -22,7 +22,8 @@ class SMDiagnostic;
 struct KGPUMachineFunctionInfo : MachineFunctionInfo {
   explicit KGPUMachineFunctionInfo(MachineFunction &) {}
 
-  /// Size in bytes of the fixed stack objects for incoming arguments.
+  /// Size in bytes of the fixed stack objects in which the function can save
+  /// temporary registers. They precede the arguments on the stack.
   unsigned FixedArgumentAreaSize = 0;
   /// Limits for the register pressure of full and half registers, for the
   /// schedulers. 0: no limit.
@@ -30,8 +31,8 @@ struct KGPUMachineFunctionInfo : MachineFunctionInfo {
   /// A pass has moved values out of regions of high register pressure
   /// (evacuation), so that the schedulers must not increase the pressure again.
   bool HasReducedPressure = false;
-  /// The function needs a prologue even if its frame has only the size of the
-  /// incoming arguments.
+  /// The function needs a prologue even if its frame has no other objects than
+  /// those for saving temporary registers.
   bool NeedsFrameSetup = false;
   /// Physical registers that passes have reserved in this function.
   SmallVector<MCPhysReg, 2> ReservedRegs;
