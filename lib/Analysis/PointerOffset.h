@@ -38,14 +38,14 @@ struct PointerOffset {
   MapVector<Value *, APInt> Steps;
   int64_t Constant;
 
-  /// Returns None if the pointer has more than eight variable indexes: every
-  /// access in a long chain of GEPs would visit all GEPs before it again.
+  /// Returns None if the pointer has more than eight variable indexes, since
+  /// long chains of GEPs would take quadratic time.
   static Optional<PointerOffset> of(Value &Pointer, const DataLayout &DL);
 };
 
 /// Whether the offset of \p GEP from its base fits into 32 bits. Buffers have
-/// at most 4 GB, so that is mostly true if the result is only an address.
-/// Programs may also do arithmetic with pointers beyond that range.
+/// at most 4 GB, so that is usually true if the result is only used to access
+/// memory. Programs may also do arithmetic with pointers beyond that range.
 bool hasNarrowOffset(const GetElementPtrInst &GEP);
 
 } // namespace KGPU

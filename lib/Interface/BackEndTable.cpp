@@ -121,7 +121,7 @@ static std::unique_ptr<Module> readModule(StringRef Bytes, KContext &Context,
         ("line " + Twine(Error.getLineNo()) + ": " + Error.getMessage()).str();
     return nullptr;
   }
-  // Shaders as text mostly lack the attributes of our intrinsics.
+  // Shaders as text usually lack the attributes of our intrinsics.
   KGPU::upgradeIntrinsicAttributes(*M);
   raw_string_ostream Reasons(Reason);
   return KGPU::verifyModule(*M, &Reasons) ? nullptr : std::move(M);

@@ -41,7 +41,7 @@ void clang::describeFailure(const CompilationModelData &Data,
   const FrontEnd *SourceCompiler =
       Data.Instance ? std::exchange(Data.Instance->SourceCompiler, nullptr)
                     : nullptr;
-  // After errors in the program, Clang's own faults are mostly consequences.
+  // After errors in the program, Clang's own faults are usually consequences.
   const StringRef Errors =
       SourceCompiler ? SourceCompiler->getErrors() : StringRef();
   Stream << Errors;

@@ -37,8 +37,8 @@ private:
 
   std::map<uint32_t, KGPUSrcCodeMapEntry> Entries;
   std::vector<StringRef> Paths;
-  /// The source file of the last comment, since the next one is mostly from the
-  /// same file.
+  /// The source file of the last comment, since the next one is usually from
+  /// the same file.
   StringRef OpenPath;
   std::unique_ptr<MemoryBuffer> Contents;
   SmallVector<StringRef, 64> Lines;

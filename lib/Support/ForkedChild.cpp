@@ -166,7 +166,7 @@ sys::ForkedChild::awaitReply(Optional<unsigned> Milliseconds) const {
 
 sys::ForkedChild::ForkedChild(function_ref<void(int Pipe)> Work,
                               Optional<unsigned> Milliseconds) {
-  // Another child mostly finds the lock open.
+  // Another child usually finds the lock open.
   for (unsigned Tries = 3; Tries && Result == IsStuck; --Tries) {
     end();
     Result = start(Work);

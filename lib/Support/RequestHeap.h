@@ -120,7 +120,7 @@ inline void *takeFreeBlock(size_t Size) {
   if (!Block)
     return nullptr;
   First = Block->Next;
-  // The next block has mostly left the cache since it was freed.
+  // The next block has usually left the cache since it was freed.
   __builtin_prefetch(First, /*rw=*/1);
   return Block;
 }

@@ -1,7 +1,7 @@
 //===- Records.h - Program properties that a text declares ------*- C++ -*-===//
 //
 // Most declarations with one operand set a number. Those with more operands
-// append an entry to a table, mostly a record as program objects have it.
+// append an entry to a table, usually a record as program objects have it.
 //
 //===----------------------------------------------------------------------===//
 

@@ -14,7 +14,7 @@ LIBRARY float2 __frexp(float x) {
 static float powerOfTwo(int n) { return as_float((n + 127) << 23); }
 
 // Multiplications round, overflow and flush denormals like the hardware. With a
-// constant n, mostly one of them remains.
+// constant n, usually one of them remains.
 LIBRARY float ldexp(float x, int n) {
   const int first = clamp(n, -126, 127), second = clamp(n, -252, 254),
             third = clamp(n, -255, 255);

@@ -18,7 +18,7 @@
 //
 // Needs chips whose multiply-adds can encode an immediate.
 //
-// Without this, real programs run 2 % longer, and single kernels 20 %.
+// Without this, real programs run 2 % longer, and some kernels 20 %.
 //
 //===----------------------------------------------------------------------===//
 

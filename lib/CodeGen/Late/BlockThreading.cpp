@@ -2,8 +2,9 @@
 //
 // Some blocks are empty after register allocation, since their copies were
 // coalesced. This pass removes jumps to the next block. If a conditional branch
-// only skips a jump that no other block leads to, it mostly inverts the
-// condition (here by the modifier 17), and branches to the target of the jump:
+// only skips a block with a jump, it usually inverts the condition (here by the
+// modifier 17), branches to the target of the jump, and removes the block. The
+// block must not have other predecessors:
 //
 //   BRANCH $p0_0, %bb.3, 1         BRANCH $p0_0, %bb.5, 17
 // bb.2:                       =>
@@ -11,10 +12,10 @@
 // bb.3:                          bb.3:
 //
 // If a block ends with a branch and a jump, and only the jump starts another
-// iteration of the innermost loop, their targets are mostly swapped: the more
+// iteration of the innermost loop, their targets are usually swapped: the more
 // frequent path then executes only one of them.
 //
-// Without this, real programs run 0.2 % longer, and single kernels 4 %.
+// Without this, real programs run 0.2 % longer, and some kernels 4 %.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,4 +1,4 @@
-//===- InitialInputs.cpp - Replace pixel shaders that only copy inputs ----===//
+//===- InitialInputs.cpp - Preload outputs of trivial pixel shaders -------===//
 //
 // Some pixel shaders only return interpolated inputs, or a colour that is the
 // same for all pixels. The hardware can initialise the output registers with

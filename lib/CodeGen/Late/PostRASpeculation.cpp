@@ -12,7 +12,7 @@
 // Blocks with other predecessors keep their code, and so do those after a loop.
 // BranchFiller does the same before register allocation.
 //
-// Without this, real programs run 0.1 to 0.4 % longer, and single kernels 7 %.
+// Without this, real programs run 0.1 to 0.4 % longer, and some kernels 7 %.
 // But as many other kernels run faster, by up to 10 %.
 //
 //===----------------------------------------------------------------------===//

@@ -1,7 +1,7 @@
 //===- Folds.h - Steps of the peephole optimiser ----------------*- C++ -*-===//
 //
-// The head of each file has a detailed description, mostly with an example. All
-// of these return whether they changed the function. PostSchedFixups calls
+// The head of each file has a detailed description, usually with an example.
+// All of these return whether they changed the function. PostSchedFixups calls
 // reuseVectorCopies, separatePassedInputs and markSharedHalves, and the
 // peephole optimiser calls the others.
 //

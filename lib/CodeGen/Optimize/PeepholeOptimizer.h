@@ -5,7 +5,7 @@
 // form; Folds.h describes most of its steps.
 //
 // Without this, real programs run 18 % longer, with 64-bit pointers 29 %, and
-// single kernels twice as long.
+// some kernels twice as long.
 //
 //===----------------------------------------------------------------------===//
 

@@ -110,7 +110,7 @@ static bool isCopied(Register Reg, const MachineRegisterInfo &MRI) {
                 [](const MachineInstr &User) { return User.isCopy(); });
 }
 
-/// Whether \p MI is an immediate that is copied, mostly to a register tuple,
+/// Whether \p MI is an immediate that is copied, usually to a register tuple,
 /// or is the initial value of a loop variable that is. The coalescer can then
 /// write it there directly, which CSE would prevent.
 static bool isCopiedImmediate(const MachineInstr &MI) {

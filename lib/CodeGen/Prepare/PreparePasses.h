@@ -15,9 +15,9 @@ namespace KGPU {
 class KGPUModuleState;
 }
 
-/// If \p TM is null, as in passes that the registry creates, the pass uses the
-/// target machine of its pipeline. With \p AllowDriverCopies, the driver can
-/// copy buffers, too, and not only the preamble.
+/// If \p TM is null, as in passes that LLVM's PassRegistry creates, the pass
+/// uses the target machine of its pipeline. With \p AllowDriverCopies, the
+/// driver can copy buffers, too, and not only the preamble.
 ModulePass *createBufferPreloadPass(KGPUTargetMachine *TM = nullptr,
                                     bool AllowDriverCopies = true);
 
@@ -27,7 +27,7 @@ FunctionPass *createKGPUBreakComplexExprPass();
 
 ModulePass *createBuiltinLocalMemoryPass();
 
-/// If \p State is null, as in passes that the registry creates, the pass
+/// If \p State is null, as in passes that LLVM's PassRegistry creates, the pass
 /// discards its results.
 ModulePass *createKGPUCallGraphSCCPass(KGPU::KGPUModuleState *State = nullptr);
 
@@ -51,8 +51,8 @@ FunctionPass *createKGPUScalarizationPass(unsigned Registers = 48);
 
 ModulePass *createKGPUUndefInitialization();
 
-/// If \p TM is null, as in passes that the registry creates, the pass uses the
-/// target machine of its pipeline.
+/// If \p TM is null, as in passes that LLVM's PassRegistry creates, the pass
+/// uses the target machine of its pipeline.
 ModulePass *createPreamblePromotionPass(KGPUTargetMachine *TM = nullptr);
 
 /// Returns null unless the option `PromoteAllLDCUBut` allows some loads:

@@ -2,9 +2,8 @@
 //
 // A texture fetch has a higher latency than most blocks can hide, and a use of
 // its result waits for all pending fetches. This pass hoists fetches from
-// several blocks to an earlier block that executes whenever they do
-// (control-equivalent). There, all fetches are pending at the same time, so
-// that the program waits only once.
+// several blocks to an earlier, control-equivalent block. There, all fetches
+// are pending at the same time, so that the program waits only once.
 //
 // Fetches also move above a branch that otherwise only returns, such as a
 // bounds check. A single fetch can move, too, if that hides more of its

@@ -2,7 +2,7 @@
 //
 // Memory accesses, samples and special functions execute asynchronously. While
 // such an instruction is pending, it may still read its operands and write its
-// results. An instruction that redefines one of these registers mostly has to
+// results. An instruction that redefines one of these registers usually has to
 // wait at a sync flag, unless the program has waited for a result since. So
 // allocators prefer other registers, as long as the function doesn't need more
 // registers for that. Likewise, image loads avoid registers that were written a
@@ -51,7 +51,7 @@ void findRecentDefs(const MachineFunction &MF,
 /// written recently. Records them for virtual registers, and looks them up by
 /// physical ones.
 template <typename Index> class PendingUses {
-  /// Sorted. Allocators mostly assign registers in program order, so that new
+  /// Sorted. Allocators usually assign registers in program order, so that new
   /// elements are at the end.
   struct Spans {
     SmallVector<Index, 4> Starts, Ends;

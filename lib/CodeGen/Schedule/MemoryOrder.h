@@ -2,7 +2,7 @@
 //
 // Determines which memory accesses can't be reordered, and adds edges between
 // them to the dependence graph of a scheduler. Accesses to different objects or
-// address spaces are mostly independent. Calls, fences, volatile accesses, and
+// address spaces are usually independent. Calls, fences, volatile accesses, and
 // atomic operations are barriers: only loads of unchanging memory can be
 // reordered with them. An atomic read-modify-write in local memory can also be
 // reordered with loads of global memory, but not with other accesses, since it

@@ -55,11 +55,11 @@ bool fits(MachineBasicBlock::const_iterator First,
           const LiveIntervals &Intervals, RegisterPressure LiveIns,
           RegisterPressure Allowance);
 
-/// The pressure up to which schedulers may use registers: mostly the highest
+/// The pressure up to which schedulers may use registers: usually the highest
 /// one at which \p MF has the same occupancy as with the \p Current one.
-/// Occupancy above KGPU::EnoughWaves doesn't matter.
-/// \p HalvesWaves permits half of that occupancy, for regions that are mostly
-/// idle: with fewer waves, each can use more registers for a better order.
+/// Occupancy above KGPU::EnoughWaves doesn't matter. \p HalvesWaves permits
+/// half of that occupancy, for regions that are mostly idle: with fewer waves,
+/// each can use more registers for a better order.
 RegisterPressure getAllowance(const MachineFunction &MF,
                               RegisterPressure Current,
                               bool HalvesWaves = false);

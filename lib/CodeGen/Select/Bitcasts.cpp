@@ -1,8 +1,8 @@
 //===- Bitcasts.cpp - Select copies and bitcasts --------------------------===//
 //
-// A bitcast preserves all bits, but may have to distribute them over another
-// number of registers: each component has its own register, even if it has only
-// 8 or 16 bits, and two if it has 64.
+// A bitcast preserves all bits, but may have to distribute them over a
+// different number of registers: each component has its own register, even if
+// it has only 8 or 16 bits, and two if it has 64.
 //
 // Also has functions that copy registers, for example from constant registers
 // to general registers for operands that can't read constants.

@@ -6,7 +6,7 @@
 // equal". Most other floating-point predicates and the equality of 64-bit
 // integers are composed of these.
 //
-// A select tests a register for 0: mostly the result of its comparison. A
+// A select tests a register for 0: usually the result of its comparison. A
 // select between floats can test the sign of a float x instead. So it may need
 // no comparison in x < 0 ? a : b, if x is known to be neither -0.0 nor a NaN.
 //

@@ -10,8 +10,8 @@
 //
 // Before instruction selection, the call-graph pass adds all kernels to the
 // table, and all functions that they call. For each kernel, it also records the
-// depth of its calls. Functions of shaders are added when they are selected.
-// Flags of functions that aren't in the table are ignored.
+// depth of its calls. Instruction selection adds the functions of shaders. For
+// functions that aren't in the table, note() does nothing.
 //
 //===----------------------------------------------------------------------===//
 
@@ -108,16 +108,15 @@ public:
   void getAllCallingKernels(const Function &F,
                             std::set<Function *> &Kernels) const;
 
-  /// Whether the kernel \p F calls no function. Always true for other
-  /// functions, and if \p F isn't in the table.
+  /// Returns false only if \p F is a kernel that calls functions.
   bool isLeafFunction(const Function &F) const;
   void setLeafFunction(const Function &F, bool IsLeaf);
   unsigned getFunctionMaxCallDepth(const Function &F) const;
   void setFunctionMaxCallDepth(const Function &F, unsigned Depth);
 
   int get_function_attribute(const Function *Fn, KGPUFuncAttr Kind) const;
-  /// Sets the attribute \p Fact to true: that of \p F if it is an entry point,
-  /// else that of the entry points that call \p F.
+  /// Sets an attribute of \p F to true if \p F is an entry point, else that of
+  /// the entry points that call \p F.
   void note(const Function &F, KGPUFuncAttr Fact) {
     set_function_attribute(&F, Fact, true);
   }

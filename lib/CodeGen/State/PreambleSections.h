@@ -2,7 +2,7 @@
 //
 // The preamble of a function is the code from its entry to the block with the
 // instruction `SHPE`, whose only successor is the entry block of the main code.
-// A single lane executes it, mostly to load uniform data into constant
+// A single lane executes it, usually to load uniform data into constant
 // registers, before all lanes execute the main code. Most functions have none.
 //
 //===----------------------------------------------------------------------===//

@@ -15,7 +15,7 @@
 // nearest such block if its operands are available there.
 //
 // A result is only promoted if each of its users is promoted, too, or can read
-// a uniform register. Arithmetic mostly can; elementary functions, loads,
+// a uniform register. Arithmetic usually can; elementary functions, loads,
 // stores and texture instructions can't. Moves and hoisted instructions are
 // only promoted together with an operand or a user. If there aren't enough free
 // uniform registers, nothing is hoisted. If there still aren't, nothing is

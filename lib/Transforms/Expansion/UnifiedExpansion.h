@@ -10,13 +10,13 @@ class ModulePass;
 /// Lowers sub-group operations and other calls without an instruction to
 /// simpler intrinsics and plain IR. Should run after inlining, since it queries
 /// whether operands are uniform. Later passes must not fold the branches that
-/// it inserts.
+/// it inserts: some determine which lanes are active.
 ModulePass *createUnifiedExpansionPass();
 
 namespace KGPU {
 /// Lowers queries of a resource's address to loads of read-only memory, which
-/// the preamble can execute. Does nothing unless -no-ldgk-phy-resource-addr=0
-/// is set.
+/// the preamble can execute. Off by default: needs the option
+/// -no-ldgk-phy-resource-addr=0.
 bool lowerCopiedDescriptors(Function &F);
 } // namespace KGPU
 

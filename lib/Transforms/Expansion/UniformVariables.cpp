@@ -3,8 +3,9 @@
 // Drivers generate modules with variables that have one value for all lanes of
 // a wave. In IR, these are globals in a separate address space. This file
 // allocates uniform registers for such a variable in each function that uses
-// it, and replaces loads and stores with reads and writes of the registers.
-// Other uses of its address are errors, and so are variables of aggregate
+// it: in shaders, usually only the entry function (LocalGlobals.cpp). It
+// replaces loads and stores with reads and writes of the registers. Other uses
+// of the variable's address are errors, and so are variables of aggregate
 // types.
 //
 //===----------------------------------------------------------------------===//

@@ -95,7 +95,7 @@ static unsigned getMaxCost(const Instruction &Terminator) {
       Branch ? dyn_cast<ICmpInst>(Branch->getCondition()) : nullptr;
   if (!Test || !Test->isEquality() || isa<Constant>(Test->getOperand(1)))
     return KGPU::MaxSpeculationCost;
-  // Two variables are seldom equal: the branch mostly skips the arm.
+  // Two variables are seldom equal: the branch usually skips the arm.
   const bool Differs = Test->getPredicate() == ICmpInst::ICMP_NE;
   const auto HasArm = [Branch](unsigned Index) {
     return Branch->getSuccessor(Index)->getUniquePredecessor() != nullptr;

@@ -7,12 +7,12 @@
 // - If the user sets a limit for their cost, by an option, by the attribute
 //   kstr_scheduler_hint of a kernel or by flags of the module: arms within that
 //   limit.
-// - In kernels without a limit: arms that mostly wait, such as chains of
-//   floating-point arithmetic, arms that are almost empty, and loads if several
-//   will be pending at once (SpeculativeLoads.h). Instructions that both arms
-//   have in common are hoisted, and common stores sunk. Outside of loops, the
-//   two branches of a && b or a || b are merged into one if b is such a chain
-//   (ShortCircuits.h).
+// - In kernels without a limit: arms that wait most of the time, such as chains
+//   of floating-point arithmetic, arms that are almost empty, and loads if
+//   several will be pending at once (SpeculativeLoads.h). Instructions that
+//   both arms have in common are hoisted, and common stores sunk. Outside of
+//   loops, the two branches of a && b or a || b are merged into one if b is
+//   such a chain (ShortCircuits.h).
 // - In shaders without a limit: arms with calls that discard pixels, and little
 //   else. These calls are merged into one at the join.
 //

@@ -20,8 +20,8 @@ class Value;
 namespace KGPU {
 
 /// If the single bit that \p Mask extracts is a parity, inserts a ctpop and
-/// returns the replacement of \p Mask. Returns null otherwise, or if that needs
-/// as many instructions.
+/// returns the replacement of \p Mask. Returns null if that is impossible or
+/// saves no instructions.
 Value *rewriteParity(Instruction &Mask);
 
 } // namespace KGPU

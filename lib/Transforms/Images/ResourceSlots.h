@@ -33,8 +33,8 @@ namespace KGPU {
 /// The resource that \p V refers to, without casts.
 const Value *findResource(const Value *V);
 
-/// Whether \p Call returns the slot of a sampler. Kernels need it to enqueue
-/// blocks on the device.
+/// Whether \p Call returns the slot of a sampler. Kernels pass it to OpenCL
+/// blocks that they enqueue on the device.
 bool isSamplerQuery(const CallInst &Call);
 
 /// Assigns slots to the resources of a kernel.
@@ -47,10 +47,10 @@ public:
   // return none.
   Optional<unsigned> getImageSlot(const Value *Operand) const;
   Optional<unsigned> getSamplerSlot(const Value *Operand) const;
-  /// The slot of a sampler that the kernel passes to a block which it enqueues
-  /// on the device. The runtime needs the slot that the sampler has in the
-  /// kernel that the host has launched. If \p Kernel is itself such a block, it
-  /// receives that slot as an argument. Returns null after an error.
+  /// The slot of a sampler that the kernel passes to an OpenCL block, which it
+  /// enqueues on the device. The runtime needs the slot that the sampler has in
+  /// the kernel that the host has launched. If \p Kernel is itself such a
+  /// block, it receives that slot as an argument. Returns null after an error.
   Value *getSamplerNumber(const Value *Operand) const;
   /// None if the buffer has no slot.
   Optional<unsigned> getConstantBufferSlot(const Value *Operand) const;

@@ -2,7 +2,7 @@
 //
 // Reduces the register pressure of blocks that add up many integers. Moves each
 // add of the sum up to the instruction that computes its new addend, which is
-// mostly dead after the add. Otherwise, the block may keep all addends in
+// usually dead after the add. Otherwise, the block may keep all addends in
 // registers until its end:
 //
 //   %a = mul ...                      %a = mul ...

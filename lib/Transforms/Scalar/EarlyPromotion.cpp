@@ -3,7 +3,7 @@
 // Promotes some private variables to registers before InstCombine runs, and
 // leaves the others to a later pass:
 //
-// - Variables with at most one store are mostly promoted here. Otherwise,
+// - Variables with at most one store are usually promoted here. Otherwise,
 //   InstCombine would visit each of their accesses again and again, and could
 //   only fold their values within a block.
 // - Variables with several stores can become PHIs in loops and after branches.

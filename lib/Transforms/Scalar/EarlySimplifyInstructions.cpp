@@ -14,9 +14,9 @@
 //   p[(long)i + j]               ->  p[(long)(i + j)], unless *p is a byte
 //   (long)high << 32 | low       ->  as_long((int2)(low, high))
 //
-// In the fourth case, 32 bits are enough for the index, since buffers mostly
-// have at most 4 GB (IndexNarrowing.cpp). The last one is for addresses that
-// the driver passes to a shader in two words.
+// Buffers usually have at most 4 GB, so that 32 bits are enough for the index
+// of elements larger than a byte (IndexNarrowing.cpp). The last example is for
+// addresses that the driver passes to a shader in two words.
 //
 // Without this, programs that count bits run up to 3 times as long; others
 // hardly change.

@@ -38,7 +38,7 @@ struct ValueEntry {
 };
 using ValueList = SmallVector<ValueEntry, 8>;
 
-/// Orders operands. Constants have rank 0. The rank of other values mostly
+/// Orders operands. Constants have rank 0. The rank of other values usually
 /// increases with their position in the function and with the operations since
 /// the last load or call. Uniform loads rank highest, with arithmetic on only
 /// them and constants.

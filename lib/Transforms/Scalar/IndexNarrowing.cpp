@@ -1,7 +1,7 @@
 //===- IndexNarrowing.cpp - Narrow 64-bit indexes to 32 bits --------------===//
 //
 // Narrows the arithmetic of array indexes. With 64-bit pointers, an index that
-// contains a size_t or a long is computed in 64 bits. But buffers mostly have
+// contains a size_t or a long is computed in 64 bits. But buffers usually have
 // at most 4 GB, so that 32 bits are enough, unless the elements are bytes. That
 // takes fewer instructions, and 32-bit induction variables are easier to
 // analyse. Here, %id is known not to be negative:

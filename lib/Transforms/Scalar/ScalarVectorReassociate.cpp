@@ -9,7 +9,7 @@
 //
 // Before that, the operands are sorted: uniform loads first, since they can be
 // combined in the preamble, and constants last, where they fold. The elements
-// of a vector are mostly reassociated alike (VectorTrees.h).
+// of a vector are usually reassociated alike (VectorTrees.h).
 //
 // Only compares expressions of the same basic block. All of their operations
 // need the fast-math flag `reassoc`. Off by default (ScalarPasses.h).

@@ -2,10 +2,9 @@
 //
 // All waves of a work-group have to be resident at a barrier: the larger the
 // group, the fewer registers each work-item can have. Values that are used
-// after a barrier mostly stay in registers until then. If too many values are
+// after a barrier usually stay in registers until then. If too many values are
 // live between two barriers, this pass selects some that aren't used there, the
-// cheapest first, and recomputes them after the last barrier before their next
-// use:
+// cheapest first, and recomputes them after a later barrier:
 //
 //   i = get_local_id(0) + 4;         ...
 //   barrier();                       barrier();
@@ -14,7 +13,7 @@
 //   use(i);                          use(get_local_id(0) + 4);
 //
 // It runs on functions with a large required group size and two or more
-// barriers that all work-items execute.
+// barriers that dominate all returns.
 //
 //===----------------------------------------------------------------------===//
 

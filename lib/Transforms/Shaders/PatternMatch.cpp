@@ -7,7 +7,7 @@
 //   match(a) & match(b)      ->  match((a, b)), in MatchMerging.cpp
 //   kill(a < 0 || b < 0)     ->  kill(a < 0), kill(b < 0), in KillSplitting.cpp
 //
-// clamp(x) limits x to the range from 0 to 1, mostly without cost.
+// clamp(x) limits x to the range from 0 to 1, usually without cost.
 //
 // A texture sample can have gradients as operands, one for each pixel. If they
 // are the same in all pixels of a quad, the sample is changed to one with

@@ -50,7 +50,7 @@ static Cost getCost(const Instruction &I) {
   case Instruction::Store:
     return {1, 0};
   case Instruction::Call:
-    // Calls that read memory are mostly image reads.
+    // Calls that read memory are usually image reads.
     return {1, cast<CallBase>(I).doesNotAccessMemory()
                    ? KGPU::Latency::EFU
                    : KGPU::Latency::Texture};
@@ -127,8 +127,8 @@ static unsigned countSlots(const Loop &L) {
   return Slots;
 }
 
-/// Whether an iteration of so many \p Slots mostly waits, and not for the
-/// iteration before.
+/// Whether an iteration of so many \p Slots waits most of the time, and not for
+/// the iteration before.
 static bool hasIdleCycles(const Loop &L, unsigned Slots) {
   unsigned MinCycles = Slots;
   for (const PHINode &Phi : L.getHeader()->phis())

@@ -1,7 +1,7 @@
 //===- SmallTripCounts.h - Find small maximum trip counts -------*- C++ -*-===//
 //
-// Finds maximum trip counts that scalar evolution misses, as the limit of the
-// loop is a minimum or maximum of several values. Loops over a work-item's
+// Finds maximum trip counts that scalar evolution misses because the limit of
+// the loop is a minimum or maximum of several values. Loops over a work-item's
 // tile, or over the window around a pixel, often also end at the border of the
 // image:
 //
@@ -28,9 +28,9 @@ unsigned getMaxTripCount(const Loop &L, ScalarEvolution &SE);
 /// down.
 bool hasSeveralLimits(const Loop &L, ScalarEvolution &SE);
 
-/// Whether \p L seems to iterate over a tile, as from first to min(rows, first
-/// + size). Returns false for a window whose start is limited as well, as from
-/// max(0, x - size).
+/// Whether \p L seems to iterate over a tile, for example from first to
+/// min(rows, first + size). Returns false for a window whose start is limited
+/// as well, for example to max(0, x - size).
 bool iteratesOverTile(const Loop &L, ScalarEvolution &SE);
 } // namespace KGPU
 } // namespace llvm

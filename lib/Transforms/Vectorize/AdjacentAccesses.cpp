@@ -1,8 +1,8 @@
 //===- AdjacentAccesses.cpp - Merge adjacent loads and stores -------------===//
 //
-// An access to 128 bits mostly takes as long as a shorter one. This pass merges
-// accesses of a block to adjacent memory: loads at the first of them, stores at
-// the last. It also removes repeated loads of the same address.
+// An access to 128 bits usually takes as long as a shorter one. This pass
+// merges accesses of a block to adjacent memory: loads at the first of them,
+// stores at the last. It also removes repeated loads of the same address.
 //
 //   %b = load i32, %p.next      %v = load <2 x i32>, %p
 //   ...                     =>  %a = extractelement %v, 0

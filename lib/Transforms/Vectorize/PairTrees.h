@@ -4,8 +4,7 @@
 // instructions. Two adjacent loads can be merged, and so can identical
 // operations on their results, and adjacent stores of these. This file selects
 // entire trees of such pairs, so that few vectors have to be built or taken
-// apart. Usually, it selects a tree only if the vectors, with these
-// conversions, cost less than the scalars.
+// apart. Usually, it selects a tree only if that makes the code cheaper.
 //
 //===----------------------------------------------------------------------===//
 

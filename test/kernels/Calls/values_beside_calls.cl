@@ -1,7 +1,7 @@
 // Registers that calls clobber, and values that callers keep in registers across the calls.
 #define CALLED __attribute__((noinline))
 
-// Modifies an element with a variable index, which is mostly unused.
+// Modifies an element with a variable index, which is usually unused.
 CALLED uint change_element(uint i) {
   uint8 v = (uint8)(i);
   v[i & 7] = 7;

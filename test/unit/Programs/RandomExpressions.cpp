@@ -264,7 +264,7 @@ std::string ExpressionWriter::mask(Type T, unsigned Depth) {
              : "convert_" + T.name() + "(as_" + Unsigned.name() + Compare + ")";
 }
 
-/// Permutes the low bytes of an integer, mostly as a byte swap.
+/// Permutes the low bytes of an integer, usually as a byte swap.
 std::string ExpressionWriter::joinBytes(Type T) {
   const Scalar &Unsigned = *findScalar(T.Element->Unsigned);
   const std::string From = leaf({&Unsigned, 1}),

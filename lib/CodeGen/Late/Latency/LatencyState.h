@@ -51,7 +51,7 @@ struct LatencyHandlerBlockState {
   /// accesses.
   std::vector<std::pair<unsigned, LatencyHandlerRegDeps>> Regs;
   /// Constant registers with a pending write, by the sync flag that waits for
-  /// it. Mostly empty: only preambles and copies of rows (ConstantCopies.h)
+  /// it. Usually empty: only preambles and copies of rows (ConstantCopies.h)
   /// write them.
   BitVector ConstRegShortSyncs, ConstRegLongSyncs;
   /// Whether writes of constant registers are illegal from now on.

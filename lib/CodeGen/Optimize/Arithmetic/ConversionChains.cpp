@@ -1,6 +1,6 @@
 //===- ConversionChains.cpp - Combine integer conversions and masks -------===//
 //
-// A chain of truncations, extensions and masks mostly keeps some low bits of
+// A chain of truncations, extensions and masks usually keeps some low bits of
 // its first source, and fills the upper ones with zeros or copies of the sign.
 // Often a single instruction can do that:
 //

@@ -1,6 +1,6 @@
 //===- IndexedOperands.cpp - Fold array elements into arithmetic ----------===//
 //
-// An array in registers, mostly constant ones, is indexed by the address
+// An array in registers, usually constant ones, is indexed by the address
 // register a0. Selection moves each element to a general register, but most
 // arithmetic can use relative addressing itself, as long as neither a0 nor the
 // array has changed:

@@ -1,10 +1,10 @@
 //===- VectorCopyCSE.cpp - CSE of copies into consecutive registers -------===//
 //
 // Texture samples and stores need several operands in a register tuple, which
-// consists of consecutive registers, and selection mostly copies them to a new
+// consists of consecutive registers, and selection usually copies them to a new
 // tuple for each instruction. This pass reuses an earlier tuple of the same
-// block with the same values, if one of its registers is live up to the new
-// copies. Needs SSA form.
+// block with the same values, if one of its registers is used right before the
+// new copies or later. Needs SSA form.
 //
 //     %4 = COPY %0                   %4 = COPY %0
 //     %5 = COPY %1                   %5 = COPY %1

@@ -11,7 +11,7 @@
 //   bb.2:                     bb.2:
 //
 // Off by default (enable-machine-sink): the issue slots before a branch are
-// mostly idle, and BranchFiller even hoists instructions into them.
+// usually idle, and BranchFiller even hoists instructions into them.
 //
 //===----------------------------------------------------------------------===//
 

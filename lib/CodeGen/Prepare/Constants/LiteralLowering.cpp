@@ -38,8 +38,8 @@ static constexpr unsigned AreaAlignment = 4;
 namespace {
 
 /// Allocates the constant file in this order: registers that the runtime
-/// reserves, addresses of tables, arguments of kernels and the data behind
-/// them, results of the preamble, tables.
+/// reserves, addresses of tables, arguments of kernels and the data that they
+/// point to, results of the preamble, tables.
 class DataPlacement {
 public:
   DataPlacement(Module &M, KGPUTargetMachine &TM)
@@ -162,9 +162,9 @@ GlobalVariable *DataPlacement::declareInFile(Type *Ty, Constant *Initializer) {
 // Arguments and preamble constants
 //===----------------------------------------------------------------------===//
 
-/// Promotes the data behind arguments to registers from \p Start on, which all
-/// kernels share. If kernels call functions, the data of all kernels together
-/// has to fit into \p Budget. Returns the end of these registers.
+/// Promotes the data that arguments point to. All kernels share the registers
+/// for it, from \p Start on. If kernels call functions, the data of all kernels
+/// together has to fit into \p Budget. Returns the end of these registers.
 unsigned DataPlacement::promoteArguments(ArrayRef<ArgVal> Candidates,
                                          unsigned Start, unsigned Budget) {
   const unsigned Granule = getTargetFeatureValue(KV_CONST_GRANULE);

@@ -39,9 +39,9 @@ public:
   /// Finds all loads from \p Root, the address of the data. Returns false if
   /// there are none, or if there are uses that constant registers don't
   /// support, such as constant expressions, stores, or loads of other sizes
-  /// than \p ScalarBits. Kernels can overwrite the data behind an argument by
-  /// copies of whole rows of 16 bytes (ConstantCopies.h): these are supported
-  /// in the first \p WritableRows rows.
+  /// than \p ScalarBits. Kernels can overwrite the data that an argument points
+  /// to by copies of whole rows of 16 bytes (ConstantCopies.h): these are
+  /// supported in the first \p WritableRows rows.
   bool collect(Value &Root, unsigned ScalarBits, unsigned WritableRows = 0);
   /// Finds loads of any size, to redirect them to private memory.
   bool collect(Value &Root) { return collect(Root, AnySize); }

@@ -1,9 +1,9 @@
 //===- RowCopyLoops.cpp - Expand copies of constant data to loops ---------===//
 //
-// Kernels can overwrite the constant data behind an argument with rows of a
-// buffer or texels of an image. One instruction does that if the data is in
-// constant registers. If the data is in memory, this replaces the call of its
-// intrinsic with a loop.
+// Kernels can overwrite the constant data that an argument points to with rows
+// of a buffer or texels of an image. One instruction does that if the data is
+// in constant registers. If the data is in memory, this replaces the call of
+// its intrinsic with a loop.
 //
 //===----------------------------------------------------------------------===//
 

@@ -2,7 +2,7 @@
 //
 // Machine passes run on one function at a time, but kernels have to provide
 // what their callees need. This pass traverses the call graph bottom-up before
-// instruction selection, and records in the module's state, among others,
+// instruction selection, and records in the module's state, among other things,
 //
 // - the kernels that call each function, directly or not, and the depth of the
 //   calls below each kernel,

@@ -1,10 +1,11 @@
 //===- PreambleBlocks.h - Emit the blocks of a preamble ---------*- C++ -*-===//
 //
-// One lane of a dispatch executes the preamble before the body starts.
-// Instructions that would delay the preamble can follow it in a locked block,
-// which the first wave executes while the other waves wait for the lock:
+// One lane of a dispatch executes the preamble before the body starts. Slow
+// instructions, which would prevent the preamble from running ahead of the
+// first wave, can follow it in a locked block. The wave that acquires the lock
+// first executes that block, while the others wait:
 //
-//   head:      only the first wave: br (one lane), preamble, lock
+//   head:      begin; br (one lane), preamble, lock
 //   preamble:  store results, done = 0
 //   lock:      acquire; br (done == 0), choice, unlock
 //   choice:    br (one lane), locked, unlock
@@ -12,7 +13,8 @@
 //   unlock:    release
 //   body:      read results
 //
-// Without a locked block, `body` follows directly.
+// At `begin`, all waves but the first jump to `lock`. Without a locked block,
+// `body` follows the preamble.
 //
 //===----------------------------------------------------------------------===//
 
@@ -40,9 +42,9 @@ struct PreambleWork {
   SmallPtrSet<Instruction *, 16> Results;
 };
 
-/// Clones \p Unlocked into a new preamble of \p Kernel and \p Locked, unless it
-/// is empty, into a locked block after it. Erases \p ToErase, in which users
-/// precede their operands, from the body.
+/// Clones \p Unlocked into a new preamble of \p Kernel. Unless \p Locked is
+/// empty, clones it into a locked block after the preamble. Erases \p ToErase,
+/// in which users precede their operands, from the body.
 void buildPreamble(Function &Kernel, const PreambleWork &Unlocked,
                    const PreambleWork &Locked,
                    const SetVector<Instruction *> &ToErase);
@@ -51,8 +53,8 @@ void buildPreamble(Function &Kernel, const PreambleWork &Unlocked,
 /// preamble has stored it.
 Value *readResult(ArrayRef<GlobalVariable *> Words, Type &T, IRBuilderBase &B);
 
-/// Sinks instructions that passes have moved to the block before the preamble
-/// of \p F: only the first wave executes the end of that block.
+/// Sinks instructions from `head`, to which passes have moved them, below the
+/// preamble of \p F: all waves but the first skip the end of `head`.
 bool clearPreambleHead(Function &F);
 
 } // namespace KGPU

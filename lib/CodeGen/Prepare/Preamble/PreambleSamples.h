@@ -23,8 +23,8 @@ bool isSample(unsigned IntrinsicID);
 bool canSampleInPreamble(const Instruction &Sample);
 
 /// Replaces the implicit derivatives of \p Sample, a clone in the preamble
-/// whose coordinates are uniform. Returns the new sample, or \p Sample itself
-/// if it doesn't change. \p Sample may be any instruction.
+/// whose coordinates are uniform, and returns the new sample. Returns other
+/// instructions unchanged.
 Instruction &removeImplicitDerivatives(Instruction &Sample);
 
 } // namespace KGPU

@@ -120,7 +120,7 @@ void KGPUGlobalRegAlloc::enqueue(RegisterGroup &G) {
     for (SlotRange R : I->Ranges)
       Size += R.End - R.Start;
   }
-  // Makes the weight of short live ranges depend mostly on their cost, as in
+  // Makes the weight of short live ranges depend mainly on their cost, as in
   // LLVM's normalizeSpillWeight.
   constexpr unsigned MinSize = 32;
   G.Weight = isSpillable(G) ? Cost / float(Size + MinSize) : Unspillable;

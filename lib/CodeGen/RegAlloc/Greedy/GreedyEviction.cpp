@@ -46,7 +46,7 @@ bool KGPURAGreedy::canEvictInterference(LiveInterval &LI, MCRegister Reg,
   for (MCPhysReg Alias : Registers.getOverlapping(Reg)) {
     if (Matrix->hasFixedInterference(LI, Alias))
       return false;
-    // Query interferences one by one: mostly the first one can't be evicted,
+    // Query interferences one by one: usually the first one can't be evicted,
     // and the next one may be thousands of blocks later.
     LiveIntervalUnion::Query &Q = Matrix->query(LI, Alias);
     for (unsigned I = 0; I != Q.interferingVRegs(I + 1).size(); ++I) {

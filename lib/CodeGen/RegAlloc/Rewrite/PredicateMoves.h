@@ -1,6 +1,6 @@
 //===- PredicateMoves.h - Lower copies and spills of predicates -*- C++ -*-===//
 //
-// No move or store can read a predicate register. So a copy or spill mostly
+// No move or store can read a predicate register. So a copy or spill usually
 // becomes a branch that sets a bit in another register, and a reload tests the
 // bit:
 //
@@ -10,7 +10,7 @@
 //                            next:
 //   reload p0.y       =>       getbit p0.y, hr5.x, 0
 //
-// Up to 16 spilled predicates use the bits of one register, mostly a half
+// Up to 16 spilled predicates use the bits of one register, usually a half
 // register, that is free in the whole function. Further predicates are spilled
 // to private memory, and so are all if too few registers are free.
 //

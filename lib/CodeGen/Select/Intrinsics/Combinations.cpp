@@ -7,8 +7,8 @@
 //   and otherwise copied there.
 // - icombine2 to icombine64, and the same for floats, have no result. They only
 //   hint that their arguments should get consecutive registers.
-// - cat returns 32 bits: 16 bits of its first argument, above 16 bits of its
-//   second one.
+// - cat returns 32 bits: 16 bits of its first argument in the upper half, and
+//   16 bits of its second one in the lower half.
 //
 //===----------------------------------------------------------------------===//
 

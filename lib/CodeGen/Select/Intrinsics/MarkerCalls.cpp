@@ -1,6 +1,6 @@
 //===- MarkerCalls.cpp - Select markers and debug values ------------------===//
 //
-// Selects calls that mostly become no machine code:
+// Selects calls that usually become no machine code:
 // - markers: where unrolled code begins and ends, and which registers contain
 //   the address of the profile counters,
 // - the values of variables for debuggers (DBG_VALUE),

@@ -1,6 +1,6 @@
 //===- RowCopies.cpp - Select copies from memory to constant registers ----===//
 //
-// One instruction can copy several words for the whole wave, mostly as rows of
+// One instruction can copy several words for the whole wave, usually as rows of
 // four. The source is a buffer, an image, an address in global memory, or the
 // constants that the shaders of a pipeline share. For buffers and images, the
 // address register HW_A1 has the number of the first destination register.

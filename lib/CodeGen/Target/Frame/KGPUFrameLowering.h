@@ -6,7 +6,7 @@
 // the private memory of the lane. Kernels and shaders that need a stack
 // initialise it with their frame size.
 //
-// Called functions that need a frame mostly add its size to the stack pointer
+// Called functions that need a frame usually add its size to the stack pointer
 // until they return. They can also save `HW_TREG16` and `HW_TREG32`, the
 // temporary registers of the passes after register allocation.
 //

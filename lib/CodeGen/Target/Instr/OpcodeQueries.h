@@ -2,7 +2,8 @@
 //
 // Queries about instructions, for all machine passes: which unit executes an
 // instruction, whether it is a pseudo instruction, its size and latency, and
-// whether it can be deleted.
+// whether it can be deleted. Those with an InstrKind as parameter only depend
+// on the opcode.
 //
 //===----------------------------------------------------------------------===//
 
@@ -27,7 +28,8 @@ struct KGPUOpcodeQueries {
   /// Whether users of the result have to wait for the long sync, (sy).
   static bool isLongSyncInstr(const MachineInstr *MI);
 
-  /// Whether two waves that execute as a pair may diverge at \p MI.
+  /// Dynamic wave pairing executes two waves together. Returns whether they may
+  /// diverge at \p MI.
   static bool isDynamicWavePairingSplitPoint(const MachineInstr &MI);
 
   static bool isTextureInstruction(InstrKind K) {

@@ -9,7 +9,7 @@
 // large result (getNumReturnElements()).
 //
 // With the option enable-ipra, functions needn't preserve general registers.
-// Callers can mostly rely on registers that a callee doesn't use, too.
+// Callers can usually rely on registers that a callee doesn't use, too.
 //
 //===----------------------------------------------------------------------===//
 

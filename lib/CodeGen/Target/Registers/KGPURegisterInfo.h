@@ -2,8 +2,8 @@
 //
 // Every register is one component of at most 32 bits. The generated tables have
 // no aliases, but a full register may share its storage with two half
-// registers. Uniform registers always do, up to u3, general registers only in
-// the mode "single pool" (tryEnableSinglePool). Use the alias queries below.
+// registers: u0 to u3 always do, and r0 to r23 in the mode "single pool"
+// (tryEnableSinglePool). Use the alias queries below.
 //
 // The components of the constant file are registers, too. constReg() and
 // getConstIndex() convert between an index in the constant file and the number
@@ -88,11 +88,11 @@ public:
   static bool isAddressRegister(MCRegister Reg) { return Reg == KGPU::HW_A0; }
   static bool isNullOrDummyReg(MCRegister Reg);
 
-  /// Returns the register class for globals of a symbol category and type, or
-  /// null if there is none.
+  /// Returns the class of the registers for globals of a category
+  /// (LLVM_Global_Type) and type, or null if they have none.
   static const TargetRegisterClass *getRegisterClassForGlobal(unsigned Category,
                                                               MVT VT);
-  /// Returns the write mask of copies between registers of class \p RC.
+  /// Returns the write mask in the modifier word of copies from class \p RC.
   static unsigned getMaskForRC(const TargetRegisterClass *RC);
   /// Returns the number of \p Reg in instruction words, or ~0 for the stack
   /// pointer.

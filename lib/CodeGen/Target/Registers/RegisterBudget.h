@@ -48,7 +48,7 @@ bool needsRegisterReuse(const MachineFunction &MF);
 WaveSizeMode getDefaultWaveSizeDX(LLVM_Shader_Type Type);
 
 /// Returns whether half and full registers share one pool. The first call
-/// decides that for the module. OpenCL modules with calls mostly have separate
+/// decides that for the module. OpenCL modules with calls usually have separate
 /// ones.
 bool tryEnableSinglePool(KGPUTargetMachine &TM, const Module &M);
 

@@ -1,5 +1,5 @@
-// A kernel that mostly branches and loads runs in small waves, also when a
-// function that it calls does so; one that mostly computes runs in big ones.
+// A kernel with mostly branches and loads runs in small waves, also when they
+// are in a function that it calls; one with mostly arithmetic runs in big ones.
 // RUN: kclc --chip k720v1 --link --print report %s | FileCheck %s
 
 int follow(global const int *next, int at) {

@@ -1,5 +1,5 @@
 ; All lanes of a wave load the same address in local memory, so a branch on the value is uniform,
-; and is kept. Divergent branches become selects, since the arms mostly wait for their own results.
+; and is kept. Divergent branches become selects, since the arms are mostly idle.
 ; RUN: kclc-opt -run=speculate-arms --chip=0x44021400 %s | FileCheck %s --check-prefixes=CHECK,ALIKE
 ; RUN: kclc-opt -run=speculate-arms --chip=0x44021400 -enable-enhance-ocl-uniform=0 %s | FileCheck %s --check-prefixes=CHECK,APART
 ; RUN: kclc-opt -run=speculate-arms --chip=0x07020000 %s | FileCheck %s --check-prefixes=CHECK,APART

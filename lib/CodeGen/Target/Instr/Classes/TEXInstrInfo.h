@@ -8,12 +8,12 @@
 //   the modifier word, which begins with the mask of written components;
 //   a predicate, in predicated instructions;
 //   a value for the address register A1, in instructions that use it;
-//   in bindless instructions the modes of sources 1 and 2, the sampler base and
-//   the texture base;
+//   in bindless instructions, an operand with the modes of sources 1 and 2;
+//   before it the sampler base, and before that the texture base;
 //   the sampler attributes, in instructions that have them.
-// The identifiers of texture and sampler are sources, and precede these.
-// Queries for them also accept ITEX and ITEXMUL, pseudo instructions for
-// samples that the pixel interpolator executes.
+// The identifiers of texture and sampler precede these. Queries for them also
+// accept ITEX and ITEXMUL, pseudo instructions for samples that the pixel
+// interpolator executes.
 //
 //===----------------------------------------------------------------------===//
 
@@ -86,15 +86,16 @@ struct TEXInstrInfo {
     return K.isIn(KGPU::Family::GradientPixelPair);
   }
   /// Whether the instruction needs the level of detail, and with it all pixels
-  /// of a quad. Sets \p PerPixel for gradients between pairs of pixels, and
-  /// doesn't change it for others.
+  /// of a quad. Sets \p PerPixel for fine derivatives, and doesn't change it
+  /// for other instructions.
   static bool isLodEnableTexture(InstrKind K, bool &PerPixel);
 
   // Operands. These return null if the instruction has none.
   static const MachineOperand *getTextureID(const MachineInstr &MI);
   static const MachineOperand *getSamplerID(const MachineInstr &MI);
   static const MachineOperand *getPixelID(const MachineInstr &MI);
-  /// The identifier of the second image of image-processing instructions.
+  /// The identifier of the second image of image-processing instructions
+  /// (ImageProcessing.cpp).
   static const MachineOperand *getWeightID(const MachineInstr &MI);
   // Only for bindless instructions.
   static const MachineOperand &getTexBaseID(const MachineInstr &MI) {
