@@ -55,7 +55,9 @@ struct KGPUMemoryQueries {
     return K.is(KGPU::HFLOADp, KGPU::HFSTOREp, KGPU::HILOADp, KGPU::HISTORE8p,
                 KGPU::HISTOREp);
   }
-  /// Whether a length operand specifies how many components are accessed.
+  /// Whether \p K is a load or store, except for atomic operations, image
+  /// writes, accesses with a bounds check, prefetches, pipes and ray
+  /// intersections.
   static bool isLDSTWithSizeInst(InstrKind K);
 
   // Kinds of loads and stores.
