@@ -24,7 +24,7 @@ namespace KGPU {
 
 /// Returns the best order found for the units of \p DAG, by their node numbers.
 /// That is \p Current if no other order is better. \p Delays are the cycles
-/// until the operands of each node from earlier blocks are available.
+/// until the operands of each node from before the region are available.
 SmallVector<unsigned, 64> findOrder(const ScheduleDAGInstrs &DAG,
                                     ArrayRef<unsigned> Current,
                                     ArrayRef<unsigned> Delays);
