@@ -7,7 +7,8 @@
 //   for (uint i = 0; i <= n; i++)       infinite if n is the largest uint
 //
 // No program relies on that, so the induction variables of such loops are
-// assumed not to wrap. Other loops only end because theirs wraps below 0, as in
+// assumed not to wrap, except for unsigned ones that count down: IR has no flag
+// for these. Other loops only end because theirs wraps below 0, as in
 // for (uint i = n - 1; i < n; i--). They get an exit condition that compares it
 // for equality.
 //

@@ -10,8 +10,8 @@ class ScalarEvolution;
 namespace KGPU {
 /// Lets scalar evolution compute the trip count of \p L: marks its induction
 /// variable as not wrapping if \p L would be infinite otherwise, or widens it
-/// to 32 bits if it is narrower and \p L extends it. Returns whether \p L may
-/// have changed.
+/// to 32 bits if it is narrower and \p L extends it. Unsigned variables that
+/// count down can't be marked. Returns whether \p L may have changed.
 bool makeTripCountComputable(Loop &L, ScalarEvolution &SE);
 
 /// Rewrites the exit condition of loops like for (uint i = n - 1; i < n; i--):
