@@ -227,9 +227,8 @@ static bool foldConvertedSign(MachineInstr &Sign) {
   return true;
 }
 
-/// Whether conversions are folded into \p MI even with \c NoFolding:
-/// comparisons, minima and maxima, which can only write registers of the other
-/// width.
+/// Whether conversions are folded into \p MI even with \c NoFolding: only into
+/// comparisons, minima and maxima.
 static bool isAlwaysFolded(const MachineInstr &MI) {
   return ALU2InstrInfo::isCompareInstruction(MI) ||
          ALU2InstrInfo::isMinMaxInstruction(MI);
