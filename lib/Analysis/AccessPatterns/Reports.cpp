@@ -165,6 +165,6 @@ void AccessReport::printGlobal(raw_ostream &OS, bool UseLocalIds) const {
 }
 
 void AccessReport::printLocal(raw_ostream &OS) const {
-  print(OS, findLocalAccesses(F, SE), /*StepLocalIds=*/true,
+  print(OS, findLocalAccesses(F, SE), /*UseLocalIds=*/true,
         /*WithHints=*/false);
 }

@@ -25,8 +25,8 @@ public:
   AccessReport(const Function &F, ScalarEvolution &SE, const LoopInfo &LI)
       : F(F), SE(SE), LI(LI) {}
 
-  /// Also prints how addresses change from one work-item to the next.
-  /// \p UseLocalIds prefers the local ID to the global one for that.
+  /// \p UseLocalIds prefers the local ID to the global one for the strides
+  /// between work-items.
   void printGlobal(raw_ostream &OS, bool UseLocalIds) const;
   void printLocal(raw_ostream &OS) const;
 

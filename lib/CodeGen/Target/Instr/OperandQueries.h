@@ -58,8 +58,8 @@ struct KGPUOperandQueries {
   }
   static bool canHaveModifier(const MachineInstr &MI, unsigned OpNo);
 
-  // Register classes. For a physical register, they return the smallest class
-  // that contains it.
+  // Register classes. For a physical register, they return the class of all
+  // registers in its file.
   static const TargetRegisterClass *getRegClass(const MachineRegisterInfo &MRI,
                                                 Register Reg);
   static const TargetRegisterClass *getRegClass(const MachineInstr &MI,
