@@ -81,9 +81,8 @@ public:
 private:
   const Read &first() const { return Members[0].first; }
   void add(const Read &R, int Offset);
-  /// Whether the lowest index is known to be in the buffer. A sample that
-  /// starts before the buffer returns nothing, not even for the elements
-  /// inside.
+  /// Whether the lowest index is known not to be negative. A sample that starts
+  /// before the buffer returns nothing, not even for the elements inside.
   bool startsInBounds(const DominatorTree &DT) const;
 
   /// Each with its offset from the first one.

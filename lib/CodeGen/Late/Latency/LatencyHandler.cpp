@@ -304,8 +304,8 @@ bool LatencyHandler::runOnMachineFunction(MachineFunction &MF) {
   MF.RenumberBlocks();
   Waits All(MF, Calls, IsKnown);
   All.find();
-  // The header of a loop may also precede an inner loop, to which its NOPs move
-  // next.
+  // The NOPs of an inner loop may move to the header of an outer loop, and then
+  // out of that.
   constexpr unsigned MaxDepth = 4;
   for (unsigned Depth = 0; Depth < MaxDepth && All.hoistOutOfLoops(); ++Depth)
     All.find();

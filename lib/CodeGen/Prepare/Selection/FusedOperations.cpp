@@ -137,8 +137,8 @@ Value *Fuser::fuseSub(Value *X, Value *Y) {
   return nullptr;
 }
 
-/// Fuses \p Shift with an `and` or, if there are no common bits, with an `or`
-/// or an addition of \p Other.
+/// Fuses \p Shift with an `and` or `or` of \p Other, or with an addition if
+/// there are no common bits.
 Value *Fuser::fuseShift(Value *Shift, Value *Other) {
   Value *X, *Amount;
   const bool Left = match(Shift, m_OneUse(m_Shl(m_Value(X), m_Value(Amount))));
