@@ -71,8 +71,7 @@ struct Range {
 };
 } // namespace
 
-/// Returns the operand number of the constant limit. Only a zero can be the
-/// first operand.
+/// Returns the operand number of the constant limit.
 static unsigned getConstantOperand(const CallInst &Limit) {
   return !isa<Constant>(Limit.getArgOperand(0));
 }
