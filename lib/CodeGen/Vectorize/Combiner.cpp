@@ -16,8 +16,8 @@
 //
 // The pass only runs if the driver requests it (OPT_PRE_RA_COMBINER), or with
 // `disable-pre-ra-combiner=0`. Kernels are only changed if they contain few
-// loads. In others, the schedulers need single operations to fill the time
-// until loads are complete.
+// slow instructions, such as loads. In others, the schedulers need single
+// operations to fill the time until these are complete.
 //
 //===----------------------------------------------------------------------===//
 

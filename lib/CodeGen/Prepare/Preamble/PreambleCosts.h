@@ -18,7 +18,8 @@ namespace KGPU {
 /// Whether the intrinsic returns a property of the dispatch, such as its size,
 /// which the runtime writes to constant registers.
 bool isRangeQuery(unsigned IntrinsicID);
-/// Whether the intrinsic reads a constant register.
+/// Whether the intrinsic reads a variable that a shader has in registers. If it
+/// can be hoisted, these are constant registers.
 bool isShaderConstant(unsigned IntrinsicID);
 /// Whether the intrinsic queries properties of a texture or image, such as its
 /// size.
