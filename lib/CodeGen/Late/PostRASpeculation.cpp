@@ -115,7 +115,7 @@ static bool isSoonLoaded(const MachineBasicBlock &Block,
 }
 
 /// Hoists instructions of \p Succ to the end of \p Block, unless \p Other, the
-/// second successor, needs the overwritten registers.
+/// other successor, needs the overwritten registers.
 static bool hoistInto(MachineBasicBlock &Succ, const MachineBasicBlock &Other,
                       MachineBasicBlock &Block, KGPU::IdleSlots &Idle) {
   const auto Branch = Block.getFirstTerminator();

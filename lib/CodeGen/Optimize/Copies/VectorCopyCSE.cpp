@@ -111,8 +111,8 @@ bool BlockVectors::areEqual(const VectorCopies &A,
          });
 }
 
-/// Whether all copies of \p Earlier precede \p MI, and one of their results
-/// is live there.
+/// Whether all copies of \p Earlier precede \p MI, and one of their results is
+/// used right before \p MI or later.
 bool BlockVectors::isLiveAt(const VectorCopies &Earlier,
                             const MachineInstr &MI) const {
   const auto IsAfter = [&](const MachineInstr *Copy) {
