@@ -61,7 +61,7 @@ struct Content {
 class RegisterContents {
 public:
   explicit RegisterContents(const KGPUTargetMachine &TM);
-  /// Returns false if \p MI computes anything else than an interpolated input.
+  /// Returns false if the results of \p MI are unknown.
   bool visit(const MachineInstr &MI);
   Optional<Content> get(Register Reg) const {
     const auto Found = Values.find(Reg);

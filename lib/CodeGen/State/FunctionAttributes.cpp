@@ -49,7 +49,7 @@ constexpr AttributeRule Rules[NumFuncAttrs] = {
     /* FuncSpmlMode */ {Update::Flag},
     /* FuncCalleeKeepsPerWave */ {Update::Flag}};
 
-// R0.W, the common stack pointer of kernels whose callees need a stack.
+// R0.W, the stack pointer of all functions if a kernel calls any.
 constexpr int SharedStackPointer = 261;
 constexpr int MaxWorkGroupSize = 1024;
 } // namespace

@@ -285,7 +285,7 @@ Value *Shuffle::getSource(Value *Size) {
 }
 
 /// If the function specifies another value for sources outside of the block,
-/// selects it for the lanes at the end.
+/// selects it for lanes with such a source.
 Value *Shuffle::replaceOutside(Value *Result, Value *Size) {
   if (OutsideValue == Data || (Mode != ShuffleUp && Mode != ShuffleDown))
     return Result;
