@@ -117,7 +117,8 @@ private:
     bool IsMentioned = false;
   };
   /// By number, without the constant registers, which are last. Registers that
-  /// aren't mentioned in the block yet have no dependencies.
+  /// aren't mentioned in the block yet have no dependencies, unless those on
+  /// predecessors are unknown.
   std::vector<Register> Regs;
   std::vector<MCPhysReg> Mentioned;
   /// Whether only accesses in the predecessors can be pending.
