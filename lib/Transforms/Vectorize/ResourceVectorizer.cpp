@@ -1,6 +1,6 @@
 //===- ResourceVectorizer.cpp - Merge adjacent accesses to buffer slots ---===//
 //
-// Merges loads or stores of up to four adjacent 32-bit elements in a buffer
+// Merges loads or stores of up to four adjacent 32-bit elements in a raw buffer
 // with a descriptor:
 //
 //   load.uav(slot, i), load.uav(slot, i + 1)  ->  <2 x i32> load.uav(slot, i)

@@ -1,11 +1,12 @@
 //===- ScaledResults.cpp - Fold multiplications by 2 and 0.5 --------------===//
 //
 // Many floating-point instructions have variants that double or halve their
-// result. These can replace a following multiplication by 2 or 0.5. For -2 and
-// -0.5, source modifiers can also negate the result:
+// result. These can replace a following multiplication by 2 or 0.5:
 //
 //     %2 = FADDrr %0, %1
 //     %3 = FMULri %2, 2.0   =>   %3 = FADDMUL2rr %0, %1
+//
+// For -2 and -0.5, source modifiers can also negate the result.
 //
 //===----------------------------------------------------------------------===//
 
