@@ -1,7 +1,7 @@
 //===- IndexedWorkItems.h - Dimensions whose global IDs index memory ------===//
 //
-// Finds dimensions in which a dispatch has fewer than 2^31 work-items, since
-// each work-item that has any effect uses its global ID as an index:
+// Finds dimensions in which global IDs are below 2^31, since each work-item
+// that has any effect uses its global ID as an index:
 //
 //   int i = get_global_id(0);
 //   if (i < n)

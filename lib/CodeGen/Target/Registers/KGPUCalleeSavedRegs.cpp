@@ -5,8 +5,8 @@
 // is large, fewer are preserved.
 //
 // A large function needs many registers, and would have to save most of them.
-// So large internal functions preserve as few registers as functions with a
-// large result (getNumReturnElements()).
+// So large internal functions, and most of those with calls, preserve as few
+// registers as functions with a large result (getNumReturnElements()).
 //
 // With the option enable-ipra, functions needn't preserve general registers.
 // Callers can usually rely on registers that a callee doesn't use, too.
