@@ -52,6 +52,22 @@ static bool isWorkItemIndexOrCount(const Value &V) {
   }
 }
 
+/// Whether \p V is the index of the first work-item in the group, without the
+/// global offset: the product of the group's ID and size.
+static bool isFirstItemOfGroup(const Value &V) {
+  const auto IsCall = [](const Value *Factor, unsigned Id) {
+    const auto *Call = dyn_cast<CallInst>(Factor);
+    return Call && KGPU::getIntrinsicID(*Call) == Id;
+  };
+  const Value *X, *Y;
+  if (!match(&V, m_Mul(m_Value(X), m_Value(Y))))
+    return false;
+  if (IsCall(X, Intrinsic::opencl_get_group_id))
+    std::swap(X, Y);
+  return IsCall(X, Intrinsic::opencl_get_local_size) &&
+         IsCall(Y, Intrinsic::opencl_get_group_id);
+}
+
 namespace {
 class SignAnalysis {
 public:
@@ -102,7 +118,8 @@ bool SignAnalysis::isAtLeast(const Value *V, int64_t Min,
   // Global IDs may start at 2^31 or more. No element has such an index, but a
   // value computed from the ID may be one.
   if (Min <= 0 &&
-      ((IsIndex && isWorkItemIndexOrCount(*V)) || isKnownNonNegative(V, DL)))
+      ((IsIndex && (isWorkItemIndexOrCount(*V) || isFirstItemOfGroup(*V))) ||
+       isKnownNonNegative(V, DL)))
     return true;
   for (const Claim &Proven : Claims)
     if (Proven.V == V && Proven.Block == Block && Proven.IsIndex == IsIndex)

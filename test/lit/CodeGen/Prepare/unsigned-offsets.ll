@@ -20,6 +20,18 @@ define void @remainder(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
   ret void
 }
 
+; The first work-item of a group.
+; CHECK-LABEL: @group(
+; CHECK:         load i32, {{.*}}!kgpu.leads.forward
+define void @group(i32 addrspace(1)* %p) "kgpu.attr"="kernel" {
+  %size = call i32 @llvm.opencl.get.local.size(i32 0)
+  %group = call i32 @llvm.opencl.get.group.id(i32 0)
+  %first = mul i32 %size, %group
+  %q = getelementptr i32, i32 addrspace(1)* %p, i32 %first
+  %v = load i32, i32 addrspace(1)* %q
+  ret void
+}
+
 ; A product that wraps may have any sign.
 ; CHECK-LABEL: @hash(
 ; CHECK-NOT:     kgpu.leads.forward
@@ -106,6 +118,8 @@ loop:
 }
 declare i32 @next()
 declare i32 @llvm.opencl.get.global.id(i32)
+declare i32 @llvm.opencl.get.local.size(i32)
+declare i32 @llvm.opencl.get.group.id(i32)
 
 ; Global IDs are always below 2^31.
 !0 = !{i32 0, i32 -2147483648}
