@@ -32,6 +32,16 @@ define i32 @forward(i32 addrspace(1)* %p, i32 %i) {
   ret i32 %r
 }
 
+; A byte may be 2 GB or more from the base, or before it.
+; CHECK-LABEL: @byte(
+; CHECK: add i64
+; CHECK: inttoptr i64
+define i8 @byte(i8 addrspace(1)* %p, i64 %i) {
+  %q = getelementptr inbounds i8, i8 addrspace(1)* %p, i64 %i
+  %r = load i8, i8 addrspace(1)* %q
+  ret i8 %r
+}
+
 ; If the address itself is used, it has to be exact, since it may be outside of the buffer.
 ; CHECK-LABEL: @outside(
 ; CHECK: inttoptr i64
