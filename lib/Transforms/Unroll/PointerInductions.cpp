@@ -10,9 +10,12 @@
 //   %next = gep %p, %step                 %k = add nsw %i, %step
 //   icmp ult %next, (gep %start, %n)      icmp slt %k, %n
 //
-// Bytes may be more than 2 GB from the start: if the loop compares their
-// pointer with a limit that isn't known to be less, the index has 64 bits, and
-// NarrowInductions decides if 32 suffice.
+// Bytes may be 2 GB or more from the start, which a signed 32-bit index can't
+// express. Their index is
+//   - signed if the loop compares the pointer with a limit that is known to be
+//     nearer,
+//   - unsigned if the loop compares nothing and no step is negative,
+//   - otherwise a 64-bit integer. NarrowInductions decides if 32 bits suffice.
 //
 // 32-bit pointers are as fast as indexes. They are only replaced if the loop
 // compares them, since indexes are easier to analyse. Programs that enable
@@ -23,6 +26,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Analysis/IndexSigns.h"
 #include "Analysis/PointerOffset.h"
 #include "IR/AddressSpaces.h"
 #include "IR/KernelQueries.h"
@@ -62,7 +66,9 @@ private:
   bool isReplaceable(const Instruction &Pointer) const;
   SmallVector<Value *, 2> getEnds() const;
   Optional<Difference> getDifference(Value &End) const;
-  bool needsWideIndex(Value &End) const;
+  bool isLargeBuffer() const;
+  bool isFar(Value &End) const;
+  void chooseIndex(ArrayRef<Value *> Ends);
   Value *getLimit(Value &End) const;
   void compareIndexes(Instruction &Pointer, Value &Index) const;
 
@@ -73,6 +79,7 @@ private:
   /// The GEPs that increment the pointer, in order.
   SmallVector<GetElementPtrInst *, 4> Steps;
   IntegerType *IndexType = Type::getInt32Ty(Phi.getContext());
+  bool IsUnsigned = false;
 };
 
 class PointerInductions : public FunctionPass {
@@ -174,14 +181,18 @@ SmallVector<Value *, 2> PointerInduction::getEnds() const {
   return Ends;
 }
 
-/// Whether \p End may be 2^31 elements or more away from the start. Only
-/// buffers of bytes have so many. The difference of two 32-bit indexes is less,
-/// since they are hardly ever negative.
-bool PointerInduction::needsWideIndex(Value &End) const {
+/// Whether the buffer may have 2^31 elements or more: only 64-bit pointers to
+/// bytes can address so many.
+bool PointerInduction::isLargeBuffer() const {
   Type *T = Phi.getType();
-  if (DL.getPointerTypeSizeInBits(T) == 32 ||
-      DL.getTypeAllocSize(T->getPointerElementType()) != 1)
-    return false;
+  return DL.getPointerTypeSizeInBits(T) == 64 &&
+         DL.getTypeAllocSize(T->getPointerElementType()) == 1;
+}
+
+/// Whether \p End may be 2^31 elements or more away from the start of a large
+/// buffer. The difference of two 32-bit indexes is less, since they are hardly
+/// ever negative.
+bool PointerInduction::isFar(Value &End) const {
   const Optional<Difference> D = getDifference(End);
   int64_t Added = 0, Subtracted = 0;
   for (const auto &[Index, Count] : D->Indexes) {
@@ -191,6 +202,21 @@ bool PointerInduction::needsWideIndex(Value &End) const {
     (Count > 0 ? Added : Subtracted) += std::abs(Count);
   }
   return Added > 1 || Subtracted > 1;
+}
+
+/// Chooses the type of the index, given the values that the loop compares the
+/// pointer with.
+void PointerInduction::chooseIndex(ArrayRef<Value *> Ends) {
+  if (!isLargeBuffer())
+    return;
+  // All pointers are within the buffer. If none is before the start, their
+  // indexes fit into an unsigned integer.
+  IsUnsigned = Ends.empty() && all_of(Steps, [this](const auto *Step) {
+                 return KGPU::isNonNegativeIndex(*Step->getOperand(1), DL);
+               });
+  if (!IsUnsigned && (Ends.empty() ||
+                      any_of(Ends, [this](Value *End) { return isFar(*End); })))
+    IndexType = Type::getInt64Ty(Phi.getContext());
 }
 
 Value *PointerInduction::getLimit(Value &End) const {
@@ -230,16 +256,16 @@ bool PointerInduction::run() {
   if (DL.getPointerTypeSizeInBits(T) == 32 && Ends.empty())
     return false;
   IRBuilder<> B(&Phi);
-  if (any_of(Ends, [this](Value *End) { return needsWideIndex(*End); }))
-    IndexType = B.getInt64Ty();
+  chooseIndex(Ends);
   PHINode *Counter = B.CreatePHI(IndexType, 2, Phi.getName());
   SmallVector<std::pair<Instruction *, Value *>, 4> Indexes = {{&Phi, Counter}};
   for (GetElementPtrInst *Step : Steps) {
     B.SetInsertPoint(Step);
     Indexes.emplace_back(
         Step,
-        B.CreateNSWAdd(Indexes.back().second,
-                       B.CreateSExtOrTrunc(Step->getOperand(1), IndexType)));
+        B.CreateAdd(Indexes.back().second,
+                    B.CreateSExtOrTrunc(Step->getOperand(1), IndexType), "",
+                    /*HasNUW=*/IsUnsigned, /*HasNSW=*/!IsUnsigned));
   }
   Counter->addIncoming(ConstantInt::get(IndexType, 0), L.getLoopPreheader());
   Counter->addIncoming(Indexes.back().second, L.getLoopLatch());
@@ -250,7 +276,8 @@ bool PointerInduction::run() {
                                      : Pointer);
     Pointer->replaceAllUsesWith(
         B.CreateInBoundsGEP(T->getPointerElementType(), Start,
-                            B.CreateSExtOrTrunc(Index, DL.getIndexType(T))));
+                            B.CreateIntCast(Index, DL.getIndexType(T),
+                                            /*isSigned=*/!IsUnsigned)));
   }
   for (const auto &[Pointer, Index] : reverse(Indexes))
     Pointer->eraseFromParent();
