@@ -28,8 +28,20 @@
 
 using namespace llvm;
 
+/// Frees objects that requests have kept for later ones and that only
+/// simultaneous requests need, and gives free memory back to the system.
+static void giveMemoryBack() {
+  sys::runRecoverable([] {
+    TargetPipeline::releaseTwins();
+    releaseDuplicatePasses();
+    clang::KnownNames::releaseTwins();
+  });
+  sys::trimRequestHeaps();
+}
+
 /// Runs at dlclose(), and when a tool that is linked with the compiler ends.
 static void KCLCCoreLibCleanUp() {
+  sys::endRequestThreads(); // They may still give memory back.
   TargetPipeline::releaseKept();
   releaseKeptPasses();
   clang::KnownNames::releaseKept();
@@ -76,6 +88,7 @@ static bool initialize() {
   LLVMInitializePavixTargetInfo();
   LLVMInitializePavixTargetMC();
   makeSharedObjects();
+  sys::callWhenIdle(giveMemoryBack);
   // Registered last, since the process may exit during the initialisation.
   std::atexit(KCLCCoreLibCleanUp);
   return true;
@@ -101,18 +114,6 @@ bool llvm::isLLVMInitialized() { return Progress & HasBegun; }
 void llvm::initializeLLVM() {
   static const bool Done = initialize();
   (void)Done;
-}
-
-void llvm::giveMemoryBack() {
-  if (sys::hasRequests())
-    return;
-  sys::runRecoverable([] {
-    TargetPipeline::releaseTwins();
-    releaseDuplicatePasses();
-    clang::KnownNames::releaseTwins();
-  });
-  sys::trimRequestThreads();
-  sys::trimRequestHeaps();
 }
 
 void llvm::printTimings() {

@@ -13,11 +13,6 @@ void initializeLLVM();
 /// Whether initializeLLVM() has begun.
 bool isLLVMInitialized();
 
-/// Frees objects that requests have kept for later ones, and that only
-/// simultaneous requests need, and gives unused memory back to the system. Does
-/// nothing while a request runs.
-void giveMemoryBack();
-
 /// Prints the timings of -time-passes, unless a request still runs.
 void printTimings();
 

@@ -8,8 +8,8 @@
 // Any thread may free a block. The heap of another request gets it back at the
 // latest when it serves its next request.
 //
-//   between requests    a heap keeps its free pages for the next one. If there
-//                       are many, it gives all of them back to the system
+//   between requests    a heap keeps its free pages for 0.1 s, unless there are
+//                       many. Then it gives them back to the system
 //   address space       a heap reserves up to 1 GB until dlclose(), and less if
 //                       the process has a limit. Simultaneous requests have
 //                       separate heaps
@@ -67,7 +67,7 @@ void forgetHeapOf(const void *Result);
 /// it is over 1 MB.
 void collectFreedMemory();
 
-/// Gives memory back that only simultaneous requests need.
+/// Gives the free pages of all heaps back to the system.
 void trimRequestHeaps();
 
 /// Unmaps all heaps, at dlclose().

@@ -55,9 +55,8 @@ bool hasRequests();
 /// Ends all idle threads, at dlclose().
 void endRequestThreads();
 
-/// Ends idle threads that only simultaneous requests need, and unmaps their
-/// stacks.
-void trimRequestThreads();
+/// Each thread calls \p Function when it has had no request for 0.1 s.
+void callWhenIdle(void (*Function)());
 
 /// The lowest addresses that the calling thread may reach on its stack; zeros
 /// outside of requests. The parser and most passes are recursive, so that a

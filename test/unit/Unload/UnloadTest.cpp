@@ -156,6 +156,13 @@ static long getOwnMemory() {
   return ((Memory - OfFiles) * sysconf(_SC_PAGESIZE)) >> 20;
 }
 
+/// The library gives memory back after 0.1 s without a request.
+static void expectOwnMemoryBelow(long Limit) {
+  for (int Tries = 0; Tries != 300 && getOwnMemory() >= Limit; ++Tries)
+    usleep(10000);
+  EXPECT_LT(getOwnMemory(), Limit);
+}
+
 /// Takes more memory than most of its size.
 static const char *const DenseSource =
     "kernel void k(global float *p, int n) {\n"
@@ -180,11 +187,11 @@ TEST(Unload, NeedsLittleMemoryBetweenRequests) {
     reinterpret_cast<decltype(&LoadKCLC)>(dlsym(Library, "LoadKCLC"))(&Table);
     Table.create_llvm_instance();
     useInThreads(Library, SmallSource);
-    EXPECT_LT(getOwnMemory(), Before + 20);
+    expectOwnMemoryBelow(Before + 20);
     useInThreads(Library, DenseSource);
-    EXPECT_LT(getOwnMemory(), Before + 25);
+    expectOwnMemoryBelow(Before + 25);
     useInThreads(Library, makeSource(3000));
-    EXPECT_LT(getOwnMemory(), Before + 40);
+    expectOwnMemoryBelow(Before + 40);
     _exit(testing::Test::HasFailure());
   };
   EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
