@@ -18,9 +18,10 @@
  * empty result: null, 0 or no output. A failed compile or link also returns a
  * handle, whose log contains the errors.
  *
- * If the address space of the process is limited to less than 4 GB (RLIMIT_AS),
- * the library compiles and links in a child process, if it can create one. So a
- * program that needs too much memory doesn't reduce the memory for others.
+ * If the process is limited to less than 4 GB of address space or memory
+ * (RLIMIT_AS, RLIMIT_DATA), the library compiles and links in a child process,
+ * if it can create one. So a program that needs too much memory doesn't reduce
+ * the memory for others.
  *
  * Free all results before you unload the library: a copy that is loaded later
  * can't free them.

@@ -255,12 +255,9 @@ static bool runOnServer(function_ref<void()> Work) {
   return true;
 }
 
-/// Returns how much of the calling thread's stack is free.
+/// Returns how much of the calling thread's stack is free, or 0 on the stack of
+/// a fibre, whose size is unknown.
 static size_t getFreeStackSize() {
-  // The system extends the stack of the first thread up to its limit, which is
-  // 8 MB nearly everywhere.
-  if (gettid() == getpid())
-    return size_t(4) << 20;
   pthread_attr_t Attributes;
   void *End;
   size_t Size;
@@ -268,8 +265,9 @@ static size_t getFreeStackSize() {
     return 0;
   pthread_attr_getstack(&Attributes, &End, &Size);
   pthread_attr_destroy(&Attributes);
-  return static_cast<char *>(__builtin_frame_address(0)) -
-         static_cast<char *>(End);
+  const size_t Free = static_cast<char *>(__builtin_frame_address(0)) -
+                      static_cast<char *>(End);
+  return Free < Size ? Free : 0;
 }
 
 static void runOnCallersThread(function_ref<void()> Work) {
