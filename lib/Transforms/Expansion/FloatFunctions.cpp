@@ -88,16 +88,18 @@ static Value *lowerArcCosine(ExpandedCall &E) {
 /// is the operand.
 static Value *lowerArcSine(ExpandedCall &E) {
   IRBuilder<> &B = E.B;
-  Value *X = E.arg(0), *Full = B.CreateFPExt(X, B.getFloatTy());
-  Arithmetic A(E, B.getFloatTy());
+  Value *X = E.arg(0);
+  Type *T = X->getType(), *FullTy = T->getWithNewType(B.getFloatTy());
+  Value *Full = B.CreateFPExt(X, FullTy);
+  Arithmetic A(E, FullTy);
   Value *Magnitude = A.absolute(Full);
   Value *Angle = B.CreateFSub(A.number(HalfPi), A.arcCosine(Magnitude));
   Value *Signed = B.CreateSelect(B.CreateFCmpOGE(Full, A.number(0)), Angle,
                                  A.negate(Angle));
-  const double Tiny =
-      X->getType()->isHalfTy() ? 0.039372533559799194 : 2.2737367544323206e-13;
+  const double Tiny = T->getScalarType()->isHalfTy() ? 0.039372533559799194
+                                                     : 2.2737367544323206e-13;
   return B.CreateSelect(B.CreateFCmpOLE(Magnitude, A.number(Tiny)), X,
-                        B.CreateFPTrunc(Signed, X->getType()));
+                        B.CreateFPTrunc(Signed, T));
 }
 
 static Value *lowerArcTangent(ExpandedCall &E) {

@@ -1,10 +1,11 @@
-; sinh(0.5), cosh(0.5), tanh(-2), asin(0.3) + acos(0.3), and atan(-3).
+; sinh(0.5), cosh(0.5), tanh(-2), asin(0.3) + acos(0.3) + asin(-0.5), the latter in a vector, and
+; atan(-3).
 ; RUN: %compute %s | FileCheck %s
 
 ; CHECK:      dst[0] = 0.521095
 ; CHECK-NEXT: dst[1] = 1.12763
 ; CHECK-NEXT: dst[63] = -0.964028
-; CHECK-NEXT: dst[64] = 1.5708
+; CHECK-NEXT: dst[64] = 1.0471
 ; CHECK-NEXT: dst[127] = -1.2490
 
 define void @main() {
@@ -22,6 +23,11 @@ define void @main() {
   %asin = call float @llvm.kgpu.asin.f32(float %x2)
   %acos = call float @llvm.kgpu.acos.f32(float %x2)
   %quarter = fadd float %asin, %acos
+  %x4 = fmul float %x1, 0.25
+  %vector = insertelement <2 x float> undef, float %x4, i32 1
+  %asins = call <2 x float> @llvm.kgpu.asin.v2f32(<2 x float> %vector)
+  %element = extractelement <2 x float> %asins, i32 1
+  %sixth = fadd float %quarter, %element
   %atan = call float @llvm.kgpu.atan.f32(float %x3)
   %is1 = icmp eq i32 %i, 1
   %is63 = icmp eq i32 %i, 63
@@ -29,7 +35,7 @@ define void @main() {
   %is127 = icmp eq i32 %i, 127
   %a = select i1 %is1, float %cosh, float %sinh
   %b = select i1 %is63, float %tanh, float %a
-  %c = select i1 %is64, float %quarter, float %b
+  %c = select i1 %is64, float %sixth, float %b
   %d = select i1 %is127, float %atan, float %c
   call void @result(float %d)
   ret void
@@ -39,5 +45,6 @@ declare float @llvm.kgpu.hsin.f32(float)
 declare float @llvm.kgpu.hcos.f32(float)
 declare float @llvm.kgpu.htan.f32(float)
 declare float @llvm.kgpu.asin.f32(float)
+declare <2 x float> @llvm.kgpu.asin.v2f32(<2 x float>)
 declare float @llvm.kgpu.acos.f32(float)
 declare float @llvm.kgpu.atan.f32(float)
