@@ -167,10 +167,10 @@ bool Reduction::isReducible(Instruction &I, unsigned Bits) const {
     return fits(I.getOperand(0), I, Bits, Zeros);
   case Instruction::SDiv:
   case Instruction::SRem:
-    // Operands must not be negative: in 16 bits, -32768 / -1 would overflow.
-    return operandsFit(I, Bits - 1, Zeros);
   case Instruction::UDiv:
   case Instruction::URem:
+    // Signed operands must not be negative, either: in 16 bits, -32768 / -1
+    // would overflow.
     return operandsFit(I, Bits, Zeros);
   case Instruction::ICmp:
     return operandsFit(I, Bits, Sign) ||
@@ -233,6 +233,7 @@ bool Reduction::isRoot(const Instruction &I) const {
 static float getSavings(const Instruction &I) {
   const bool IsWide = I.getType()->isIntegerTy(64);
   switch (I.getOpcode()) {
+  case Instruction::SDiv:
   case Instruction::SRem:
   case Instruction::UDiv:
   case Instruction::URem:

@@ -34,6 +34,23 @@ define i32 @negative(i16 %a, i16 %b) {
   ret i32 %t
 }
 
+; A signed division of values that aren't negative saves as much as an unsigned one, which replaces
+; it: 65535 isn't negative in 32 bits.
+; CHECK-LABEL: @signed(
+; CHECK:       udiv i16
+; CHECK:       urem i16
+; CHECK-NOT:   {{(div|rem)}} i32
+; CHECK:       ret i32
+define i32 @signed(i32 %a, i32 %b) {
+  %x = and i32 %a, 65535
+  %y = and i32 %b, 65535
+  %q = sdiv i32 %x, %y
+  %r = srem i32 %x, %y
+  %s = shl i32 %q, 16
+  %t = add i32 %s, %r
+  ret i32 %t
+}
+
 ; Additions alone aren't worth the conversions.
 ; CHECK-LABEL: @sums(
 ; CHECK-NOT:   add i16
