@@ -19,9 +19,9 @@
 //
 // Only merges three arms or more (the example shows two), in kernels, if the
 // first block of each loads a value and ends with a conditional branch. Keeps
-// arms if the switch or all of the nested branches are uniform, or if one of
-// the arms loads from a uniform address. Arms may contain further control flow,
-// but no loops.
+// arms if uniform branches separate them, so that no wave executes three, or if
+// one of the arms loads from a uniform address. Arms may contain further
+// control flow, but no loops.
 //
 // Without this, a switch whose cases load different adjacent elements takes 1.4
 // times as many issue slots.
@@ -462,6 +462,10 @@ namespace {
 /// instructions.
 struct BranchTree {
   explicit BranchTree(Instruction &First);
+  /// Returns how many of \p Arms a wave can execute: a uniform branch selects
+  /// one of its successors for all lanes.
+  unsigned countArmsOfWave(ArrayRef<BasicBlock *> Arms,
+                           const KGPU::Uniformity &Lanes) const;
 
   SmallVector<Instruction *, 4> Branches;
   /// Successors that may be the entry of an arm.
@@ -489,16 +493,41 @@ BranchTree::BranchTree(Instruction &First) : Branches({&First}) {
     }
 }
 
+unsigned BranchTree::countArmsOfWave(ArrayRef<BasicBlock *> Arms,
+                                     const KGPU::Uniformity &Lanes) const {
+  // The arms after each branch, as bits. Later branches come first, since
+  // earlier ones lead to them.
+  SmallVector<unsigned, 8> Executed(Branches.size());
+  for (unsigned Number = Branches.size(); Number--;) {
+    const Instruction &Branch = *Branches[Number];
+    const bool IsUniform = Lanes.isUniform(Branch.getOperandUse(0));
+    unsigned &All = Executed[Number];
+    for (const BasicBlock *Next : successors(&Branch)) {
+      unsigned After = 0;
+      if (const auto *Arm = find(Arms, Next); Arm != Arms.end())
+        After = 1u << (Arm - Arms.begin());
+      else if (const auto *Later = find(Branches, Next->getTerminator());
+               Later != Branches.end())
+        After = Executed[Later - Branches.begin()];
+      if (!IsUniform)
+        All |= After;
+      else if (countPopulation(After) > countPopulation(All))
+        All = After;
+    }
+  }
+  return countPopulation(Executed.front());
+}
+
 /// Merges arms of \p Terminator and of branches that follow it. Returns whether
 /// there were any.
 static bool mergeArms(Instruction &Terminator,
                       Optional<KGPU::Uniformity> &Lanes, DomTreeUpdater &DTU,
                       LoopInfo &LI) {
   // If-conversion handles two.
-  constexpr int MinArms = 3;
+  constexpr unsigned MinArms = 3;
   const BranchTree Tree(Terminator);
   for (const auto *First = Tree.Entries.begin();
-       Tree.Entries.end() - First >= MinArms; ++First) {
+       Tree.Entries.end() - First >= int(MinArms); ++First) {
     SmallVector<BasicBlock *, 4> Group = {*First};
     for (BasicBlock *Other : make_range(First + 1, Tree.Entries.end()))
       // Loops must keep a single entry.
@@ -506,14 +535,12 @@ static bool mergeArms(Instruction &Terminator,
           FusedArms({*First, Other}).match())
         Group.push_back(Other);
     FusedArms Arms(Group);
-    if (int(Group.size()) < MinArms || !Arms.match())
+    if (Group.size() < MinArms || !Arms.match())
       continue;
     if (!Lanes)
       Lanes.emplace(*Terminator.getFunction());
-    const auto IsUniform = [&](const Instruction *Branch) {
-      return Lanes->isUniform(Branch->getOperandUse(0));
-    };
-    if (all_of(Tree.Branches, IsUniform) || !Arms.haveDivergentLoads(*Lanes))
+    if (Tree.countArmsOfWave(Group, *Lanes) < MinArms ||
+        !Arms.haveDivergentLoads(*Lanes))
       continue;
     Arms.merge(DTU, LI);
     return true;

@@ -88,6 +88,44 @@ end:
   ret void
 }
 
+; Not merged: each wave executes one of the arms, whatever the lanes do in other cases.
+; CHECK-LABEL: @separate(
+; CHECK-COUNT-3: load i32
+define void @separate(i32 addrspace(1)* %p, i32 %way) #0 {
+  %x = call i32 @llvm.opencl.get.global.id(i32 0)
+  switch i32 %way, label %rest [ i32 0, label %a
+                                 i32 1, label %b
+                                 i32 2, label %c ]
+a:
+  %ia = add i32 %x, 3
+  %pa = getelementptr i32, i32 addrspace(1)* %p, i32 %ia
+  %va = load i32, i32 addrspace(1)* %pa
+  %ca = icmp eq i32 %va, 7
+  br i1 %ca, label %two, label %end
+b:
+  %ib = add i32 %x, 1
+  %pb = getelementptr i32, i32 addrspace(1)* %p, i32 %ib
+  %vb = load i32, i32 addrspace(1)* %pb
+  %cb = icmp eq i32 %vb, 7
+  br i1 %cb, label %two, label %end
+c:
+  %ic = add i32 %x, 2
+  %pc = getelementptr i32, i32 addrspace(1)* %p, i32 %ic
+  %vc = load i32, i32 addrspace(1)* %pc
+  %cc = icmp eq i32 %vc, 7
+  br i1 %cc, label %two, label %end
+rest:
+  %cr = icmp eq i32 %x, 9
+  br i1 %cr, label %two, label %end
+two:
+  br label %end
+end:
+  %r = phi i32 [ 0, %rest ], [ 1, %a ], [ 1, %b ], [ 1, %c ], [ 2, %two ]
+  %o = getelementptr i32, i32 addrspace(1)* %p, i32 %x
+  store i32 %r, i32 addrspace(1)* %o
+  ret void
+}
+
 ; Not merged: an arm that branches into the loop would become another entry of it.
 ; CHECK-LABEL: @entry(
 ; CHECK-COUNT-3: load i32
