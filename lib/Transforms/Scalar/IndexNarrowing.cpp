@@ -90,18 +90,18 @@ static bool isOnlyAccessed(const GetElementPtrInst &GEP) {
   });
 }
 
-void KGPU::narrowIndex(GetElementPtrInst &GEP) {
+bool KGPU::narrowIndex(GetElementPtrInst &GEP) {
   const Module &M = *GEP.getModule();
   const DataLayout &DL = M.getDataLayout();
   // The index of a byte may need an unsigned 32-bit integer.
   if (GEP.getNumIndices() != 1 || !GEP.isInBounds() ||
       DL.getTypeAllocSize(GEP.getSourceElementType()) < 2 ||
       DL.getIndexTypeSizeInBits(GEP.getType()) != 64)
-    return;
+    return false;
   auto *Index = dyn_cast<BinaryOperator>(GEP.getOperand(1));
   if (!Index || !Index->getType()->isIntegerTy(64) || !canNarrow(Index) ||
       !isOnlyAccessed(GEP) || M.getNamedMetadata(Mark::LargeBuffers))
-    return;
+    return false;
   IRBuilder<> B(Index);
   Value *Narrow = narrow(Index, B);
   // The final index is in bounds; only intermediate results may wrap.
@@ -113,4 +113,5 @@ void KGPU::narrowIndex(GetElementPtrInst &GEP) {
   GEP.setOperand(1, isKnownNonNegative(Index, DL)
                         ? B.CreateZExt(Narrow, Index->getType())
                         : B.CreateSExt(Narrow, Index->getType()));
+  return true;
 }

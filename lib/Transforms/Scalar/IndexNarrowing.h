@@ -9,7 +9,8 @@ class GetElementPtrInst;
 namespace KGPU {
 
 /// Computes the index of \p GEP in 32 bits if that results in the same address.
-void narrowIndex(GetElementPtrInst &GEP);
+/// Returns whether it does.
+bool narrowIndex(GetElementPtrInst &GEP);
 
 } // namespace KGPU
 } // namespace llvm

@@ -131,12 +131,14 @@ bool Preparer::run() {
     Value *New = rewrite(*I);
     if (!New)
       continue;
+    Changed = true;
+    if (New == I)
+      continue;
     if (isa<Instruction>(New) && !New->hasName())
       New->takeName(I);
     Worklist.pushUsersToWorkList(*I);
     KGPU::replaceAllUsesWith(*I, *New);
     erase(*I);
-    Changed = true;
   }
   return Changed;
 }

@@ -186,7 +186,7 @@ Value *IntrinsicRewriter::rewrite() {
         match(operand(0), m_AnyZeroFP()))
       return nullptr;
     I.getArgOperandUse(0).swap(I.getArgOperandUse(1));
-    return nullptr;
+    return &I;
   case Intrinsic::kgpu_ibfe:
     return extractField(/*Signed=*/true);
   case Intrinsic::kgpu_ubfe:
