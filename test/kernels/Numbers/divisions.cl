@@ -11,7 +11,7 @@ kernel void divisions(global long *out, global const long *a, global const long 
     o[1] = x % y;
     o[2] = as_long(ux / uy);
     o[3] = as_long(ux % (uy >> 7 | 1));
-    long2 pair = (long2)(x, y) / (long2)(y, 10);
+    long2 n = (long2)(x, y), d = (long2)(y, 10), pair = n / d ^ n % d;
     o[4] = pair.x ^ pair.y;
     o[5] = (uint)ux / ((uint)uy | 1) ^ (long)(uint)((int)(x >> 3) % ((int)(y >> 1) | 2)) << 32;
     o[6] = (ushort)ux % ((ushort)uy | 1) ^ (long)((short)(x >> 20) / ((short)y >> 1 | 2)) << 32;

@@ -22,6 +22,19 @@ define <2 x i64> @vector(<2 x i64> %x, <2 x i64> %y) {
   ret <2 x i64> %r
 }
 
+; CHECK-LABEL: @both_of_vectors
+; CHECK-COUNT-2: call i64 @_Z6__idivll
+; CHECK-NOT:   call
+; CHECK:       %[[P:.*]] = mul <2 x i64> %{{.*}}, %y
+; CHECK-NEXT:  sub <2 x i64> %x, %[[P]]
+; CHECK-NOT:   call
+define <2 x i64> @both_of_vectors(<2 x i64> %x, <2 x i64> %y) {
+  %q = sdiv <2 x i64> %x, %y
+  %r = srem <2 x i64> %x, %y
+  %s = xor <2 x i64> %q, %r
+  ret <2 x i64> %s
+}
+
 ; The code generator expands 32-bit divisions.
 ; CHECK-LABEL: @narrow
 ; CHECK:         sdiv i32
