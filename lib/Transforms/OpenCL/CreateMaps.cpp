@@ -81,6 +81,7 @@ bool CreateMaps::runOnFunction(Function &F) {
   for (InsertElementInst *Last : reverse(Vectors)) {
     if (Last->use_empty()) {
       Last->eraseFromParent();
+      Changed = true;
       continue;
     }
     const SmallVector<Value *, 16> Elements = getElements(*Last);
