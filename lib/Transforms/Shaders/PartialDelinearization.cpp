@@ -95,8 +95,7 @@ static bool isCompared(const Value &V) {
   return any_of(V.users(), [](const User *U) { return isa<CmpInst>(U); });
 }
 
-/// Adds the products that have \p Sample as a factor, or the result of
-/// arithmetic on several such products.
+/// Adds the products that have \p Sample as a factor.
 static void findProducts(Instruction &Sample, Products &Found) {
   SmallVector<Instruction *, 8> Read = {&Sample};
   while (!Read.empty()) {
@@ -107,19 +106,12 @@ static void findProducts(Instruction &Sample, Products &Found) {
         Read.push_back(&I);
         continue;
       }
-      const bool IsSum = I.getOpcode() == Instruction::FAdd;
-      if (!IsSum && !isProduct(I))
+      if (!isProduct(I))
         continue;
-      auto *X = dyn_cast<Instruction>(I.getOperand(0)),
-           *Y = dyn_cast<Instruction>(I.getOperand(1));
-      if (!X || !Y || X == Y)
-        continue;
-      const bool CombinesProducts = Found.count(X) && Found.count(Y);
-      if (CombinesProducts && I.getOpcode() != Instruction::Call)
-        Read.push_back(&I);
-      else if (!IsSum && (X == &Value || Y == &Value) && I.hasNoNaNs() &&
-               I.hasNoInfs() && !I.getType()->isVectorTy() &&
-               !isCompared(Value))
+      const auto *X = dyn_cast<Instruction>(I.getOperand(0)),
+                 *Y = dyn_cast<Instruction>(I.getOperand(1));
+      if (X && Y && X != Y && (X == &Value || Y == &Value) && I.hasNoNaNs() &&
+          I.hasNoInfs() && !I.getType()->isVectorTy() && !isCompared(Value))
         Found[&I] = &Value;
     }
   }
