@@ -54,14 +54,11 @@ public:
   /// Adds an operand that differs, as the \p Entries of all components.
   void addDistinct(ArrayRef<ValueEntry> Entries) {
     IsCommonOutside |= NumCommon != 0;
-    const auto Others = make_filter_range(
-        Entries, [&](const ValueEntry &E) { return E.Op != Entries[0].Op; });
     IsLastUniform = Entries[0].isUniform();
-    UniformDistinct += IsLastUniform && all_of(Others, [](const ValueEntry &E) {
-                         return E.isUniform();
-                       });
-    ConstantDistinct +=
-        all_of(Others, [](const ValueEntry &E) { return isa<Constant>(E.Op); });
+    UniformDistinct +=
+        all_of(Entries, [](const ValueEntry &E) { return E.isUniform(); });
+    ConstantDistinct += all_of(
+        Entries, [](const ValueEntry &E) { return isa<Constant>(E.Op); });
   }
 
   bool isProfitable() const {

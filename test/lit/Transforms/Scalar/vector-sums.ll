@@ -27,6 +27,21 @@ define float @left_alone(float %a, float %b, float %u, float %v) {
   ret float %r
 }
 
+; Constants in the same places of only one component can't be folded.
+; CHECK-LABEL: @constants_of_one(
+; CHECK-NEXT:  %x1 = fadd fast float %a, %b
+; CHECK-NEXT:  %y1 = fadd fast float %c, 1.000000e+00
+; CHECK-NEXT:  %x2 = fadd fast float %x1, %d
+; CHECK-NEXT:  %y2 = fadd fast float %y1, 2.000000e+00
+define float @constants_of_one(float %a, float %b, float %c, float %d) {
+  %x1 = fadd fast float %a, %b, !combine !1
+  %y1 = fadd fast float %c, 1.0, !combine !2
+  %x2 = fadd fast float %x1, %d, !combine !4
+  %y2 = fadd fast float %y1, 2.0, !combine !5
+  %r = fdiv fast float %x2, %y2
+  ret float %r
+}
+
 ; Trees of different sizes are reassociated separately, and lose the marks of vector components.
 ; CHECK-LABEL: @different(
 ; CHECK-NEXT:  [[T:%.*]] = fadd fast float %a, 2.000000e+00
