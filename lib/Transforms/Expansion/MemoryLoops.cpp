@@ -134,15 +134,19 @@ static void createLoop(MemIntrinsic &I, Value *Count, Type *Piece) {
   B.CreateCondBr(B.CreateICmpNE(Next, Zero), Body, After);
 }
 
-/// Removes the first \p Bytes from \p I.
-static void skipBytes(MemIntrinsic &I, Value *Bytes) {
+/// Removes the first \p Bytes, a multiple of \p Stride, from \p I.
+static void skipBytes(MemIntrinsic &I, Value *Bytes, uint64_t Stride) {
   IRBuilder<> B(&I);
   const auto Advance = [&](Value *Pointer) {
     return B.CreateInBoundsGEP(B.getInt8Ty(), Pointer, Bytes);
   };
   I.setDest(Advance(I.getRawDest()));
-  if (auto *Copy = dyn_cast<MemTransferInst>(&I))
+  I.setDestAlignment(commonAlignment(I.getDestAlign().valueOrOne(), Stride));
+  if (auto *Copy = dyn_cast<MemTransferInst>(&I)) {
     Copy->setSource(Advance(Copy->getRawSource()));
+    Copy->setSourceAlignment(
+        commonAlignment(Copy->getSourceAlign().valueOrOne(), Stride));
+  }
   I.setLength(B.CreateSub(I.getLength(), Bytes));
 }
 
@@ -153,7 +157,8 @@ static void expandKnownLength(MemIntrinsic &I, const ConstantInt &Length) {
   const uint64_t Stride = Piece->getPrimitiveSizeInBits() / 8,
                  Bytes = Length.getZExtValue();
   createLoop(I, ConstantInt::get(Length.getType(), Bytes / Stride), Piece);
-  skipBytes(I, ConstantInt::get(Length.getType(), alignDown(Bytes, Stride)));
+  skipBytes(I, ConstantInt::get(Length.getType(), alignDown(Bytes, Stride)),
+            Stride);
 }
 
 static void expandUnknownLength(MemIntrinsic &I) {
@@ -163,7 +168,7 @@ static void expandUnknownLength(MemIntrinsic &I) {
   Value *Length = I.getLength();
   Value *VectorBytes = B.CreateAnd(Length, -Stride);
   createLoop(I, B.CreateLShr(Length, Log2_64(Stride)), Piece);
-  skipBytes(I, VectorBytes);
+  skipBytes(I, VectorBytes, Stride);
   createLoop(I, I.getLength(), Type::getInt8Ty(I.getContext()));
   I.eraseFromParent();
 }

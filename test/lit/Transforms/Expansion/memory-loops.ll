@@ -2,13 +2,13 @@
 ; RUN: kclc-opt -run=kgpu-memory-loops %s | FileCheck %s
 target triple = "kgpu"
 
-; The last byte is left to instruction selection.
+; The last byte is left to instruction selection. It is after 16 pieces of 64 bytes.
 ; CHECK-LABEL: @known(
 ; CHECK:       phi i32 [ 16, %0 ]
 ; CHECK:       store <16 x i32> <i32 16843009,
-; CHECK:       call void @llvm.memset{{.*}}, i8 1, i32 1, i1 false)
+; CHECK:       call void @llvm.memset{{.*}} align 64 %{{.*}}, i8 1, i32 1, i1 false)
 define void @known(i8 addrspace(1)* %to) {
-  call void @llvm.memset.p1i8.i32(i8 addrspace(1)* align 4 %to, i8 1, i32 1025, i1 false)
+  call void @llvm.memset.p1i8.i32(i8 addrspace(1)* align 128 %to, i8 1, i32 1025, i1 false)
   ret void
 }
 
