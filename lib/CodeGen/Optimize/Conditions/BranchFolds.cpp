@@ -124,8 +124,10 @@ static bool fold(MachineInstr &Branch) {
     const unsigned Modifier = Mod::SrcMod[I].get(LogicalWord);
     Parts[I] = findCondition(MRI, Part, Modifier);
     // Of integers other than 0 and 1, the bitwise "and" may be 0 although both
-    // are true, and the complement of a true one may have the lowest bit set.
-    const bool NeedsBoolean = InstrKind(Logical).is(ANDrr, HANDrr) || Modifier;
+    // are true, the complement of a true one may have the lowest bit set, and a
+    // conversion may truncate a true one to 0.
+    const bool NeedsBoolean = InstrKind(Logical).is(ANDrr, HANDrr) ||
+                              Modifier || Parts[I].Def != MRI.getVRegDef(Part);
     if (!Parts[I].Def || (NeedsBoolean && !isTruthValue(MRI, Part)))
       return false;
   }
