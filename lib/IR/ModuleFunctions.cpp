@@ -1,4 +1,4 @@
-//===- ModuleFunctions.cpp - Order and users among a module's functions ---===//
+//===- ModuleFunctions.cpp - Order, number and users of functions ---------===//
 
 #include "IR/ModuleFunctions.h"
 #include "IR/AttributeWord.h"
@@ -63,6 +63,10 @@ void KGPU::sortKernelFunction(Module &M) {
     M.getFunctionList().push_back(F);
   }
   replaceKernelAddresses(M);
+}
+
+unsigned KGPU::countDefinitions(const Module &M) {
+  return count_if(M, [](const Function &F) { return !F.isDeclaration(); });
 }
 
 void KGPU::addUsingFunctions(const Value &V, SetVector<Function *> &Functions) {

@@ -1,4 +1,4 @@
-//===- ModuleFunctions.h - Order and users among a module's functions -----===//
+//===- ModuleFunctions.h - Order, number and users of functions -*- C++ -*-===//
 
 #ifndef KCLC_IR_MODULEFUNCTIONS_H
 #define KCLC_IR_MODULEFUNCTIONS_H
@@ -17,6 +17,9 @@ namespace KGPU {
 /// Also replaces the address of a kernel as an integer, which device-side
 /// enqueue uses, with the index of the kernel in the program.
 void sortKernelFunction(Module &M);
+
+/// Returns the number of functions with a body.
+unsigned countDefinitions(const Module &M);
 
 /// Adds the functions that use \p V, directly or through constants.
 void addUsingFunctions(const Value &V, SetVector<Function *> &Functions);

@@ -39,9 +39,7 @@ struct KGPUEncodeContext {
   DenseMap<const Function *, KGPUFunctionNeeds> FunctionNeeds;
 
   /// Whether general registers 0 to 31 and 32 to 47 are separate pools.
-  bool hasSplitPools() const {
-    return TM.CompileOpts.ConvertToVGPRFlag && !TM.DisableVectorPool;
-  }
+  bool hasSplitPools() const { return TM.UsesVectorPool; }
   bool hasSinglePool() const {
     return TM.getRegFileMode() == KGPU::RegFile_SinglePool;
   }

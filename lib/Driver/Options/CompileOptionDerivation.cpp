@@ -9,6 +9,7 @@
 #include "CodeGen/State/SubGroupWaves.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
+#include "IR/ModuleFunctions.h"
 #include "Pipeline/SimpleCode.h"
 #include "Support/Recovery.h"
 #include "Support/RegisteredOption.h"
@@ -112,10 +113,6 @@ bool llvm::shouldEnableSinglePoolCL(const Module &M,
   return Mode == 1 || (Mode != 2 && Benefits);
 }
 
-static unsigned countFunctions(const Module &M) {
-  return count_if(M, [](const Function &F) { return !F.isDeclaration(); });
-}
-
 /// Limits the program to \p MaxRegisters registers, unless that is 0.
 static void limitRegisters(CompileOptions &Opts, unsigned MaxRegisters) {
   if (MaxRegisters)
@@ -205,7 +202,7 @@ static void setSinglePool(const Module &M, BackEndOptions &Options) {
 static void setShaderRules(const Module &M, BackEndOptions &Options,
                            CompileOptions &Opts) {
   const bool IsDX11 = Opts.Program.isDX11();
-  const bool IsGreedy = IsDX11 && (countFunctions(M) > 1 || !UnifiedRA);
+  const bool IsGreedy = IsDX11 && (KGPU::countDefinitions(M) > 1 || !UnifiedRA);
   const bool HasMatrices = M.getNamedMetadata("kgpu.has.coop.mat");
   if (IsGreedy || HasMatrices)
     Opts.RegAllocKind = KGPU::RegAlloc_Greedy;

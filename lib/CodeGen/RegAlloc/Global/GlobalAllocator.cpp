@@ -82,8 +82,8 @@ void KGPUGlobalRegAlloc::allocate(MachineFunction &Fn,
   findPendingUses();
   makeGroups();
   if (allocateAll()) {
-    if (TM->CompileOpts.ConvertToVGPRFlag && !TM->DisableVectorPool)
-      TM->DisableVectorPool = !convertToVectorPool();
+    if (TM->CompileOpts.ConvertToVGPRFlag)
+      TM->UsesVectorPool = convertToVectorPool();
     assignSpillSlots();
     rewrite();
   }

@@ -15,6 +15,8 @@
 #include "CodeGen/RegAlloc/Global/GlobalAllocator.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "IR/ModuleFunctions.h"
+#include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 
 using namespace llvm;
@@ -59,6 +61,15 @@ bool KGPUGlobalRegAlloc::isSimple(const Interval &I) const {
          });
 }
 
+/// Whether \p MF can use the vector pool if it has no spill slots. All
+/// functions of a program have the same pools, and others may need more than 32
+/// ordinary registers. The stack pointer is in the first register above those
+/// in use, and has uses outside of the markers.
+static bool canUseVectorPool(const MachineFunction &MF) {
+  return countDefinitions(*MF.getFunction().getParent()) == 1 &&
+         !MF.getFrameInfo().getObjectIndexEnd();
+}
+
 bool KGPUGlobalRegAlloc::convertToVectorPool() {
   SmallVector<Interval *, 64> Values;
   unsigned Components = 0;
@@ -69,7 +80,8 @@ bool KGPUGlobalRegAlloc::convertToVectorPool() {
       Components = std::max(Components, isFull(I->Phys) ? End : End / 2);
     }
   const unsigned MaxComponents = getMaxComponents(alignTo(Components, 4));
-  if (!MaxComponents || !SpillSlots.empty() || !Registers.Limits.SinglePool)
+  if (!MaxComponents || !SpillSlots.empty() || !canUseVectorPool(*MF) ||
+      !Registers.Limits.SinglePool)
     return false;
 
   const auto Stays = [&](const Interval *I) {

@@ -17,6 +17,7 @@
 #include "CodeGen/RegAlloc/Rewrite/RewritePasses.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "IR/Metadata/ConstantRamMode.h"
+#include "IR/ModuleFunctions.h"
 #include "Passes.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
@@ -163,18 +164,13 @@ static unsigned getLocalMemorySize(const Module &M, unsigned Base) {
                                    : GrantedLocalMemory;
 }
 
-static bool isOnlyFunction(const Function &F) {
-  return count_if(*F.getParent(),
-                  [](const Function &G) { return !G.isDeclaration(); }) == 1;
-}
-
 bool LocalMemorySpiller::runOnMachineFunction(MachineFunction &MF) {
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   TII = TM.getInstrInfo();
   const auto [X, Y, Z] = TM.Kernels.get_reqd_work_group_size(MF);
   if (!EnableLMSpilling || !(X * Y) || Z != 1 ||
-      !isOnlyFunction(MF.getFunction()) || !assignOffsets(MF.getFrameInfo()) ||
-      !findAccesses(MF))
+      countDefinitions(*MF.getFunction().getParent()) != 1 ||
+      !assignOffsets(MF.getFrameInfo()) || !findAccesses(MF))
     return false;
   constexpr unsigned WaveSize = 64;
   const unsigned Bytes = BytesPerItem * alignTo(X * Y, WaveSize);
