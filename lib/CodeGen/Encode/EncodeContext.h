@@ -20,7 +20,6 @@ class MachineModuleInfo;
 /// The resources that a function needs, not including its callees.
 struct KGPUFunctionNeeds {
   KGPURegisterFootprint Registers;
-  KGPU::KGPUInstrCounts Counts;
   unsigned NumWords = 0;
 };
 

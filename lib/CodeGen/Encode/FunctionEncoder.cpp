@@ -80,7 +80,6 @@ void KGPUFunctionEncoder::encode(MachineFunction &MF) {
 
   const unsigned Start = Context.Code.getPC();
   const KGPURegisterFootprint Before = Facts.Registers;
-  const KGPU::KGPUInstrCounts CountsBefore = Facts.ALUSlots;
   if (Lines)
     Lines->startFunction();
   Context.Code.setEntry(MF.getFunction(), MF.front());
@@ -99,9 +98,5 @@ void KGPUFunctionEncoder::encode(MachineFunction &MF) {
   KGPUFunctionNeeds &Needs = Context.FunctionNeeds[&MF.getFunction()];
   Needs.NumWords = Context.Code.getPC() - Start;
   Needs.Registers = Facts.Registers;
-  Needs.Counts.FullALUSlots =
-      Facts.ALUSlots.FullALUSlots - CountsBefore.FullALUSlots;
-  Needs.Counts.HalfALUSlots =
-      Facts.ALUSlots.HalfALUSlots - CountsBefore.HalfALUSlots;
   Facts.Registers = Before;
 }

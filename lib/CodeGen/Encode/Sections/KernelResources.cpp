@@ -43,8 +43,7 @@ static bool canFitWorkGroup(const KGPUEncodeContext &Context,
 /// footprint.
 static unsigned selectInstancesPerThread(const KGPUEncodeContext &Context,
                                          const Function &Kernel, unsigned Full,
-                                         unsigned Half,
-                                         KGPUInstrCounts Counts) {
+                                         unsigned Half) {
   const KGPUTargetMachine &TM = Context.TM;
   const unsigned Budget = getTargetFeatureValue(KV_INSTANCES_REGISTER_BUDGET);
   const unsigned MaxWaves = getTargetFeatureValue(KV_WAVE_SLOTS);
@@ -54,17 +53,6 @@ static unsigned selectInstancesPerThread(const KGPUEncodeContext &Context,
       TM.Functions.get_function_attribute(&Kernel, FuncMixCountFlow);
   const uint64_t Memory =
       TM.Functions.get_function_attribute(&Kernel, FuncMixCountLoadStore);
-
-  if (!getTargetFeatureFlag(KF_SIXTEEN_INSTANCES)) {
-    const unsigned Footprint = Full + (Half + 1) / 2;
-    if (getTargetFeatureValue(KV_MAX_SCALAR_GPRS) < 2 * (Half + 2 * Full))
-      return 8;
-    if (Footprint && Budget / Footprint > MaxWaves)
-      return 16;
-    if (Counts.HalfALUSlots > 4 * Counts.FullALUSlots)
-      return 16;
-    return 6 * Flow > ALU ? 16 : 8;
-  }
 
   const std::array<uint32_t, 3> Size = TM.Kernels.get_reqd_work_group_size(
       *Context.MMI.getMachineFunction(Kernel));
@@ -90,8 +78,7 @@ static unsigned selectInstancesPerThread(const KGPUEncodeContext &Context,
 
 static unsigned getInstancesPerThread(const KGPUEncodeContext &Context,
                                       const Function &Kernel,
-                                      const KGPUKernelResources &R,
-                                      KGPUInstrCounts Counts) {
+                                      const KGPUKernelResources &R) {
   const unsigned Footprint = R.FullRegs + (R.HalfRegs + 1) / 2;
   if (getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE) ||
       getTargetFeatureValue(KV_MAX_GPR_FOOTPRINT) < 2 * Footprint)
@@ -108,8 +95,7 @@ static unsigned getInstancesPerThread(const KGPUEncodeContext &Context,
     return 16;
   switch (Mode) {
   case AttributeWord::Acc16Open:
-    return selectInstancesPerThread(Context, Kernel, R.FullRegs, R.HalfRegs,
-                                    Counts);
+    return selectInstancesPerThread(Context, Kernel, R.FullRegs, R.HalfRegs);
   case AttributeWord::Acc16On:
     return 16;
   default:
@@ -157,14 +143,10 @@ KGPUKernelResources llvm::getKernelResources(const KGPUEncodeContext &Context,
   const bool Yields =
       TM.Functions.get_function_attribute(&Kernel, FuncHasYield);
   KGPURegisterFootprint Total;
-  KGPUInstrCounts Counts;
   auto Add = [&](const Function *F) {
     auto It = Context.FunctionNeeds.find(F);
-    if (It == Context.FunctionNeeds.end())
-      return;
-    Total.merge(It->second.Registers);
-    Counts.FullALUSlots += It->second.Counts.FullALUSlots;
-    Counts.HalfALUSlots += It->second.Counts.HalfALUSlots;
+    if (It != Context.FunctionNeeds.end())
+      Total.merge(It->second.Registers);
   };
   Add(&Kernel);
   for_each(TM.Functions.getReachedFunctions(Kernel), Add);
@@ -184,7 +166,7 @@ KGPUKernelResources llvm::getKernelResources(const KGPUEncodeContext &Context,
     R.FullRegs = std::max(R.FullRegs, (R.HalfRegs + 1) / 2);
     R.HalfRegs = 0;
   }
-  R.InstancesPerThread = getInstancesPerThread(Context, Kernel, R, Counts);
+  R.InstancesPerThread = getInstancesPerThread(Context, Kernel, R);
   // On chips with double waves, only these support the per-wave layout.
   if (R.InstancesPerThread == 8 &&
       !getTargetFeatureFlag(KF_SUBGROUP_SIZE_IS_WAVE_SIZE))
