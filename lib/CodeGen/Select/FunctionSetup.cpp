@@ -61,12 +61,11 @@ void KGPUFastISel::registerShaderFunction() {
   }
   // If one function of the module uses the register of the local linear ID, all
   // of them have to preserve it. That includes functions that are selected
-  // later. If the hardware initialises the register, the lane's number is read
-  // from it, too.
+  // later. In compute shaders, the lane's number is read from it, too.
   const Module &M = *F.getParent();
   GpuTM.UsesLocalLinearId |=
       KGPU::isIntrinsicCalled(M, Intrinsic::opencl_get_local_linear_id) ||
-      (Program.isCompute() && getTargetFeatureFlag(KF_HAS_LOCAL_LINEAR_ID) &&
+      (Program.isCompute() &&
        KGPU::isIntrinsicCalled(M, Intrinsic::kgpu_get_fiber_id));
 }
 

@@ -119,9 +119,7 @@ WaveSizeMode WaveSizeRules::selectVulkan() const {
     return Wavesize_Single;
   if (!Footprint)
     return Wavesize_Unknown;
-  unsigned MaxFootprint =
-      getTargetFeatureFlag(KF_LARGE_DOUBLE_WAVE_FOOTPRINT) ? MaxQuads : 32;
-  return getDoubleUpTo(std::min(getQuarterOfFile(), MaxFootprint));
+  return getDoubleUpTo(std::min(getQuarterOfFile(), MaxQuads));
 }
 
 WaveSizeMode WaveSizeRules::selectGL() const {
