@@ -24,7 +24,6 @@ template <> struct yaml::MappingTraits<yaml::KGPURegisterHint> {
 
 void yaml::KGPUMachineFunctionInfo::mappingImpl(IO &YamlIO) {
   YamlIO.mapOptional("fixedArgumentAreaSize", FixedArgumentAreaSize, 0u);
-  YamlIO.mapOptional("needsFrameSetup", NeedsFrameSetup, false);
   YamlIO.mapOptional("registerHints", RegisterHints,
                      std::vector<KGPURegisterHint>());
 }
@@ -33,10 +32,8 @@ static constexpr StringRef KindPrefix = "KGPURI::";
 
 yaml::KGPUMachineFunctionInfo::KGPUMachineFunctionInfo(
     const llvm::MachineFunction &MF) {
-  if (auto *Info = MF.getInfo<llvm::KGPUMachineFunctionInfo>()) {
+  if (auto *Info = MF.getInfo<llvm::KGPUMachineFunctionInfo>())
     FixedArgumentAreaSize = Info->FixedArgumentAreaSize;
-    NeedsFrameSetup = Info->NeedsFrameSetup;
-  }
   const MachineRegisterInfo &MRI = MF.getRegInfo();
   const TargetRegisterInfo *TRI = MRI.getTargetRegisterInfo();
   for (unsigned I = 0; I < MRI.getNumVirtRegs(); ++I) {
@@ -120,9 +117,8 @@ private:
 bool yaml::KGPUMachineFunctionInfo::apply(PerFunctionMIParsingState &PFS,
                                           SMDiagnostic &Error,
                                           SMRange &SourceRange) const {
-  auto *Info = PFS.MF.getInfo<llvm::KGPUMachineFunctionInfo>();
-  Info->FixedArgumentAreaSize = FixedArgumentAreaSize;
-  Info->NeedsFrameSetup = NeedsFrameSetup;
+  PFS.MF.getInfo<llvm::KGPUMachineFunctionInfo>()->FixedArgumentAreaSize =
+      FixedArgumentAreaSize;
   HintParser Parser(PFS, Error, SourceRange);
   return any_of(RegisterHints, [&](const KGPURegisterHint &Hint) {
     return Parser.apply(Hint);

@@ -31,9 +31,6 @@ struct KGPUMachineFunctionInfo : MachineFunctionInfo {
   /// A pass has moved values out of regions of high register pressure
   /// (evacuation), so that the schedulers must not increase the pressure again.
   bool HasReducedPressure = false;
-  /// The function needs a prologue even if its frame has no other objects than
-  /// those for saving temporary registers.
-  bool NeedsFrameSetup = false;
   /// Physical registers that passes have reserved in this function.
   SmallVector<MCPhysReg, 2> ReservedRegs;
 };
@@ -56,7 +53,6 @@ struct KGPURegisterHint {
 
 struct KGPUMachineFunctionInfo final : MachineFunctionInfo {
   unsigned FixedArgumentAreaSize = 0;
-  bool NeedsFrameSetup = false;
   std::vector<KGPURegisterHint> RegisterHints;
 
   KGPUMachineFunctionInfo() = default;

@@ -107,9 +107,8 @@ static bool needsNoFrameSetup(const MachineFunction &MF, bool IsEntry) {
   if (!Program.isGLEX() && !(IsEntry && !Program.isKernel() &&
                              TM.Functions.isLeafFunction(MF.getFunction())))
     return false;
-  auto *Info = MF.getInfo<KGPUMachineFunctionInfo>();
-  return !Info->NeedsFrameSetup &&
-         Info->FixedArgumentAreaSize == MF.getFrameInfo().getStackSize();
+  return MF.getInfo<KGPUMachineFunctionInfo>()->FixedArgumentAreaSize ==
+         MF.getFrameInfo().getStackSize();
 }
 
 static void markArgumentsDead(MachineFunction &MF) {
