@@ -140,7 +140,7 @@ private:
 
   // GreedyEviction.cpp
   bool checkKGPUPhysRegInterference(LiveInterval &LI, MCRegister Reg) const;
-  bool canEvictInterference(LiveInterval &LI, MCRegister Reg, bool IsHint,
+  bool canEvictInterference(LiveInterval &LI, MCRegister Reg,
                             EvictionCost &Limit);
   void evictInterference(LiveInterval &LI, MCRegister Reg,
                          SmallVectorImpl<Register> &Evicted);

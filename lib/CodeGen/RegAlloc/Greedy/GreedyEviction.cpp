@@ -37,7 +37,7 @@ bool KGPURAGreedy::checkKGPUPhysRegInterference(LiveInterval &LI,
 }
 
 bool KGPURAGreedy::canEvictInterference(LiveInterval &LI, MCRegister Reg,
-                                        bool IsHint, EvictionCost &Limit) {
+                                        EvictionCost &Limit) {
   constexpr unsigned MaxInterferences = 10;
   const unsigned Cascade =
       info(LI.reg()).Cascade ? info(LI.reg()).Cascade : NextCascade;
@@ -69,13 +69,12 @@ bool KGPURAGreedy::canEvictInterference(LiveInterval &LI, MCRegister Reg,
           return false;
         Cost.BrokenHints += 10;
       }
-      const bool HoldsHint = VRM->hasPreferredPhys(Holder);
-      Cost.BrokenHints += Vector ? Vector->Members.size() : HoldsHint;
+      Cost.BrokenHints +=
+          Vector ? Vector->Members.size() : VRM->hasPreferredPhys(Holder);
       Cost.MaxWeight = std::max(Cost.MaxWeight, Other->weight());
       if (!(Cost < Limit))
         return false;
-      if (!IsUrgent && !Vector && !(IsHint && !HoldsHint) &&
-          LI.weight() <= Other->weight())
+      if (!IsUrgent && !Vector && LI.weight() <= Other->weight())
         return false;
     }
   }
@@ -119,7 +118,7 @@ MCRegister KGPURAGreedy::tryEvict(LiveInterval &LI,
   MCRegister Best;
   for (MCPhysReg Reg : getOrder(LI.reg()))
     if (Registers.isAvailable(Reg, *MRI->getRegClass(LI.reg())) &&
-        canEvictInterference(LI, Reg, /*IsHint=*/false, Limit))
+        canEvictInterference(LI, Reg, Limit))
       Best = Reg;
   if (Best)
     evictInterference(LI, Best, Evicted);

@@ -214,8 +214,7 @@ MCRegister KGPURAGreedy::evictForVector(const VectorIntvInfo &Vector,
       if (!Member)
         continue;
       EvictionCost Cost = EvictionCost::unlimited();
-      Possible = canEvictInterference(LIS->getInterval(Member), Base + I,
-                                      /*IsHint=*/false, Cost);
+      Possible = canEvictInterference(LIS->getInterval(Member), Base + I, Cost);
       Sum.BrokenHints += Cost.BrokenHints;
       Sum.MaxWeight += Cost.MaxWeight;
     }
