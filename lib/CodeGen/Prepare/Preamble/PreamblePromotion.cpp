@@ -112,9 +112,11 @@ private:
 } // namespace
 
 bool MemoryPromotion::canPromote(const CallInst &Load) {
-  constexpr int64_t MaxOffset = 4095;
+  // The offset of a copy is at most 4095. That includes all rows of a merged
+  // range, which later copies may begin with.
+  constexpr int64_t MaxEnd = 4096;
   const auto Bytes = getConstantBytes(Load);
-  return Bytes && Bytes->Begin >= 0 && Bytes->Begin <= MaxOffset &&
+  return Bytes && Bytes->Begin >= 0 && Bytes->End <= MaxEnd &&
          Bytes->Begin % 4 == 0 && Load.getType()->getScalarSizeInBits() == 32 &&
          isAvailableInPreamble(*Bytes->Address, Resources) &&
          Resources.areBound(*Bytes);
