@@ -31,6 +31,8 @@ struct Program {
   /// Full register n contains half registers 2n and 2n + 1.
   bool SinglePool = false;
   uint32_t StackSize = 0;
+  /// Private memory is interleaved by lane, and supports only aligned words.
+  bool InterleavesPrivate = false;
   /// The first byte of local memory after the reserved ones.
   uint32_t LocalBase = 0;
   uint32_t LocalSize = ~0u; ///< Without the reserved bytes.

@@ -169,6 +169,11 @@ uint8_t *Wave::locate(const Instruction &I, uint64_t Address, unsigned Size,
     return nullptr;
   }
   if (InPrivate) {
+    if (P.InterleavesPrivate && (Generic || Size != 4 || I.Count != 1)) {
+      fail("accesses more or less than a word of interleaved private memory",
+           Which);
+      return nullptr;
+    }
     if (Inside(Address, P.StackSize))
       return &Private[size_t(P.StackSize) * Lane + Address];
     fail("outside private memory: address " + llvm::utostr(Address) + " of " +

@@ -516,7 +516,9 @@ private:
   bool KGPUSelectStore(const Instruction &I);
   uint64_t getBroadcastMods(const Use &Pointer) const;
   MachineMemOperand *getLoadMemOperand(const Instruction &I, MVT VT) const;
-  void checkPrivateAccess(unsigned AddressSpace, Type *Ty, Align Alignment);
+  /// Disables the per-wave layout of private memory if it doesn't support an
+  /// access to components of type \p VT: it only has aligned words.
+  void checkPrivateAccess(unsigned AddressSpace, MVT VT);
   void KGPUFastEmitConstantMemoryLoad(const Instruction &I, int Offset,
                                       unsigned Component, bool IsHalf,
                                       KGPU::ConstantFileLocation Location);

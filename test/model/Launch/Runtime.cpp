@@ -589,6 +589,8 @@ std::string Launcher::runCommand(const uint32_t *Words,
 
 std::string Launcher::dispatchKernel(const DispatchOptions &Options) {
   P.StackSize = KernelDevice->stack_size;
+  P.InterleavesPrivate =
+      KernelDevice->attributes & CL_COMPILER_KERNEL_ALIGNED_PRIVATE;
   P.Entry = KernelDevice->entry_offset / 8;
   P.SinglePool = KernelDevice->attributes & CL_COMPILER_KERNEL_SINGLE_POOL;
   placeWorkItemValues();

@@ -106,9 +106,15 @@ MachineMemOperand *KGPUFastISel::getLoadMemOperand(const Instruction &I,
                                   MaybeAlign(Alignment).valueOrOne(), Marks);
 }
 
+void KGPUFastISel::checkPrivateAccess(unsigned AddressSpace, MVT VT) {
+  if (AddressSpace == PRIVATE_ADDR_SPACE && VT.getStoreSize() != 4)
+    GpuTM.disablePerWavePrivMemMode(*FuncInfo.Fn);
+}
+
 void KGPUFastISel::KGPUFastEmitLoad(const Instruction &I, MVT VT,
                                     KGPUAddressMode AM, Register Dst,
                                     MemoryAccess Access) {
+  checkPrivateAccess(AM.AddressSpace, VT);
   legalizeAddress(AM);
   unsigned Opcode = getLoadForms(VT).get(AM, Is64Bit, Access);
   if (Access == MemoryAccess::DeviceCoherent &&
@@ -150,17 +156,6 @@ void KGPUFastISel::addCombineInstForVect(Register First, unsigned Count,
       MRI, First, IsVolatile ? KGPURI::RegMustVec : KGPURI::RegMayVec, Count);
 }
 
-void KGPUFastISel::checkPrivateAccess(unsigned AddressSpace, Type *Ty,
-                                      Align Alignment) {
-  // The per-wave layout of private memory only supports accesses to aligned
-  // words.
-  unsigned Bits = DL.getTypeSizeInBits(Ty->getScalarType());
-  if (AddressSpace == GENERIC_ADDR_SPACE ||
-      (AddressSpace == PRIVATE_ADDR_SPACE &&
-       (Alignment <= 2 || (Bits != 32 && Bits != 64))))
-    GpuTM.disablePerWavePrivMemMode(*FuncInfo.Fn);
-}
-
 bool KGPUFastISel::canLoadToUniformRegs(const Instruction &Load,
                                         unsigned Bits) {
   return Load.hasMetadata(KGPU::Mark::UniformLoad) && Bits == 32 &&
@@ -187,7 +182,6 @@ bool KGPUFastISel::KGPUSelectLoad(const Instruction &I) {
   }
   KGPUAddressMode AM;
   KGPUSelectAddress(Load.getPointerOperand(), AM);
-  checkPrivateAccess(AM.AddressSpace, Load.getType(), Load.getAlign());
 
   if (auto *STy = dyn_cast<StructType>(Load.getType())) {
     uint64_t Size = DL.getTypeAllocSize(STy);

@@ -44,6 +44,7 @@ void KGPUFastISel::KGPUFastEmitStore(MVT VT, Register First, unsigned Count,
   else
     enforceGPR(First, VT);
 
+  checkPrivateAccess(AM.AddressSpace, VT);
   bool IsPerWave =
       AM.AddressSpace == PRIVATE_ADDR_SPACE &&
       GpuTM.Functions.get_function_attribute(
@@ -95,7 +96,6 @@ bool KGPUFastISel::KGPUSelectStore(const Instruction &I) {
   Type *Ty = Value->getType();
   KGPUAddressMode AM;
   KGPUSelectAddress(Store.getPointerOperand(), AM);
-  checkPrivateAccess(AM.AddressSpace, Ty, Store.getAlign());
   MachineBasicBlock &MBB = *FuncInfo.MBB;
   const MachineInstr *Before = FuncInfo.InsertPt == MBB.begin()
                                    ? nullptr
