@@ -288,8 +288,9 @@ static void addScalarPasses(PassList &Passes, KGPUTargetMachine &TM,
   // BuiltinLocalMemory removes the calls that show this.
   if (Options.IsKernel || TM.CompileOpts.Program.isDX11())
     Passes << createKGPUCallGraphSCCPass(&TM) << createBuiltinLocalMemoryPass();
-  // Needs GEPs, too. LiteralLowering allocates registers for its results.
-  if (Options.Optimize)
+  // Needs GEPs, too. LiteralLowering allocates registers for its results. At
+  // -O0, it only hoists copies to constant registers, which kernels don't have.
+  if (Options.Optimize || !Options.IsKernel)
     Passes << createKGPUPreamblePreload(&TM);
   // Needs GEPs, which BreakComplexExpr lowers to arithmetic.
   Passes << createKGPULiteralLoweringPass(&TM);

@@ -425,20 +425,6 @@ static std::vector<Range> collectShared(Module &M) {
   return Ranges;
 }
 
-/// Inserts calls that copy \p R from the shared constants in each entry
-/// function, whose preamble will execute them.
-static void copyShared(Module &M, const Range &R, unsigned First) {
-  const unsigned Count = WordsPerRow * R.size();
-  GlobalVariable &Data = declareCopiedConstants(M, First, Count);
-  for (Function &F : M) {
-    if (F.isDeclaration() || !isEntryFunction(F))
-      continue;
-    IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
-    B.CreateCall(KGPU::getDeclaration(&M, Intrinsic::kgpu_stsc, Data.getType()),
-                 {&Data, B.getInt32(WordsPerRow * R.Begin), B.getInt32(Count)});
-  }
-}
-
 /// Has to run before other buffers get registers: shared constants can't be
 /// loaded from memory instead.
 static void replaceSharedLoads(Module &M, KGPUTargetMachine &TM) {
@@ -451,9 +437,11 @@ static void replaceSharedLoads(Module &M, KGPUTargetMachine &TM) {
       replaceLoads(M, R, SharedConstantsBegin + WordsPerRow * R.Begin, TM);
       continue;
     }
+    const unsigned Count = WordsPerRow * R.size();
     if (const Optional<unsigned> First =
-            File.take(WordsPerRow * R.size(), ConstantUse::Copy, WordsPerRow)) {
-      copyShared(M, R, *First);
+            File.take(Count, ConstantUse::Copy, WordsPerRow)) {
+      copySharedConstants(M, declareCopiedConstants(M, *First, Count),
+                          WordsPerRow * R.Begin, Count);
       replaceLoads(M, R, *First, TM);
     }
   }

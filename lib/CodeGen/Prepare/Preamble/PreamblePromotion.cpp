@@ -216,34 +216,31 @@ static bool checkSharedConstants(CallInst &Read) {
   return false;
 }
 
-static bool promoteSharedConstants(Function &F, KGPUTargetMachine &TM) {
+static bool promoteSharedConstants(Module &M, KGPUTargetMachine &TM) {
   SmallVector<CallInst *, 8> Reads;
-  for (Instruction &I : instructions(F))
-    if (const unsigned Id = getIntrinsicID(I);
-        Id == Intrinsic::kgpu_fget_sc_reg || Id == Intrinsic::kgpu_iget_sc_reg)
-      Reads.push_back(cast<CallInst>(&I));
-  DenseMap<std::pair<Value *, Value *>, GlobalVariable *> Copies;
+  for (Function &F : M)
+    for (Instruction &I : instructions(F))
+      if (const unsigned Id = getIntrinsicID(I);
+          Id == Intrinsic::kgpu_fget_sc_reg ||
+          Id == Intrinsic::kgpu_iget_sc_reg)
+        Reads.push_back(cast<CallInst>(&I));
+  DenseMap<std::pair<unsigned, unsigned>, GlobalVariable *> Copies;
   for (CallInst *Read : Reads) {
     if (!checkSharedConstants(*Read))
       continue;
-    Value *From = Read->getArgOperand(fget_sc_reg::First);
-    auto *Count = cast<ConstantInt>(Read->getArgOperand(fget_sc_reg::Count));
-    GlobalVariable *&Data = Copies[{From, Count}];
+    auto Get = [&](unsigned N) {
+      return getConstantArg(*Read, N).getZExtValue();
+    };
+    const unsigned First = Get(fget_sc_reg::First),
+                   Count = Get(fget_sc_reg::Count);
+    GlobalVariable *&Data = Copies[{First, Count}];
     if (!Data && !getTargetFeatureFlag(KF_NEEDS_STSC)) {
       // Without the STSC instruction, the shared constants are read directly.
-      Data = &declareCopiedConstants(
-          *F.getParent(),
-          SharedConstantsBegin + cast<ConstantInt>(From)->getZExtValue(),
-          Count->getZExtValue());
+      Data = &declareCopiedConstants(M, SharedConstantsBegin + First, Count);
     } else if (!Data) {
-      Data = &declareCopiedConstants(
-          *F.getParent(),
-          reserveSharedConstants(TM, *F.getParent(), Count->getZExtValue()),
-          Count->getZExtValue());
-      IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
-      B.CreateCall(KGPU::getDeclaration(F.getParent(), Intrinsic::kgpu_stsc,
-                                        Data->getType()),
-                   {Data, From, Count});
+      Data = &declareCopiedConstants(M, reserveSharedConstants(TM, M, Count),
+                                     Count);
+      copySharedConstants(M, *Data, First, Count);
     }
     readRegisters(*Read, *Data, 0);
   }
@@ -253,13 +250,11 @@ static bool promoteSharedConstants(Function &F, KGPUTargetMachine &TM) {
 bool PreamblePromotion::runOnModule(Module &M) {
   TM = &KGPUTargetMachine::get(*this, TM);
   ConstantFile &File = getConstantFile(*TM, M);
-  bool Changed = false;
-  for (Function &F : M) {
-    Changed |= promoteSharedConstants(F, *TM);
+  bool Changed = promoteSharedConstants(M, *TM);
+  for (Function &F : M)
     if (canHavePreamble(F, *TM) && getTargetFeatureFlag(KF_HAS_MK5_ISA)) {
       Changed |= lowerCopiedDescriptors(F);
       Changed |= MemoryPromotion(F, File).run();
     }
-  }
   return Changed;
 }

@@ -5,6 +5,7 @@
 #include "CodeGen/Prepare/Preamble/PreambleCosts.h"
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/KernelQueries.h"
 #include "IR/Metadata/SymbolAllocInfo.h"
 #include "IR/ValueSearch.h"
 #include "llvm/ADT/DenseMap.h"
@@ -50,4 +51,16 @@ static Value *cloneComputation(Value &V, IRBuilder<> &B,
 Value *KGPU::cloneComputation(Value &V, IRBuilder<> &B) {
   SmallDenseMap<const Value *, Value *> Copies;
   return ::cloneComputation(V, B, Copies);
+}
+
+void KGPU::copySharedConstants(Module &M, GlobalVariable &Data, unsigned First,
+                               unsigned Count) {
+  Function *Copy =
+      KGPU::getDeclaration(&M, Intrinsic::kgpu_stsc, Data.getType());
+  for (Function &F : M) {
+    if (F.isDeclaration() || !isEntryFunction(F))
+      continue;
+    IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());
+    B.CreateCall(Copy, {&Data, B.getInt32(First), B.getInt32(Count)});
+  }
 }

@@ -23,6 +23,12 @@ bool isAvailableInPreamble(const Value &V, const BoundResources &Resources);
 /// operands to the insertion point of \p B.
 Value *cloneComputation(Value &V, IRBuilder<> &B);
 
+/// Copies \p Count of the constants that shaders share, from \p First on, to
+/// the registers of \p Data. Inserts the copy in each entry function of \p M,
+/// whose preamble will execute it: no other code can do that.
+void copySharedConstants(Module &M, GlobalVariable &Data, unsigned First,
+                         unsigned Count);
+
 } // namespace KGPU
 } // namespace llvm
 
