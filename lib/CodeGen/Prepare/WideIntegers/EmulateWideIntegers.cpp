@@ -200,6 +200,9 @@ Words WordEmulator::shiftByConstant(Instruction::BinaryOps Opcode,
     if (N == Distance)
       return B.CreateBinOp(Opcode, Word, B.getInt32(Count));
     Value *Before = From[N - Distance - 1];
+    // Scaled indexes are sign-extended words: one shift is enough.
+    if (Left && match(Word, m_AShr(m_Specific(Before), m_SpecificInt(31))))
+      return B.CreateAShr(Before, 32 - Count);
     return Left ? B.CreateOr(B.CreateShl(Word, Count),
                              B.CreateLShr(Before, 32 - Count))
                 : B.CreateOr(B.CreateLShr(Word, Count),

@@ -119,3 +119,15 @@ define i32 @piece(<4 x i32> %v) {
   %number = zext i2 %piece to i32
   ret i32 %number
 }
+
+; The high word of a scaled index takes one shift.
+; CHECK-LABEL: @scaled(
+; CHECK: [[HIGH:%.*]] = ashr i32 %i, 30
+; CHECK: ret i32 [[HIGH]]
+define i32 @scaled(i32 %i) {
+  %a = sext i32 %i to i64
+  %b = shl i64 %a, 2
+  %c = lshr i64 %b, 32
+  %d = trunc i64 %c to i32
+  ret i32 %d
+}
