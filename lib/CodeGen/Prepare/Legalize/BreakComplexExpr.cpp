@@ -133,7 +133,7 @@ static bool isNonNegative(const MapVector<Value *, APInt> &Indexes,
 }
 
 /// Whether the offset includes a 64-bit index of bytes that may be negative, or
-/// 2^31 and more: sign-extending its low half would be wrong.
+/// 2^31 and more: its low half doesn't always tell which.
 static bool hasWideByteIndex(const MapVector<Value *, APInt> &Indexes,
                              const DataLayout &DL) {
   return any_of(Indexes, [&DL](const auto &Index) {

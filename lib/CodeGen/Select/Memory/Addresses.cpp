@@ -15,6 +15,7 @@
 #include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
+#include "IR/Metadata/BiasedBases.h"
 #include "IR/Metadata/Marks.h"
 #include "Support/Recovery.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -333,7 +334,11 @@ void KGPUFastISel::buildSignedAdd64(Register Dst, Register Base,
                                     Register Offset) {
   emit(KGPU::UADDrr, Dst, {Base, Offset}, Mod::Default);
   Register Carry = buildCarry(Dst, Base, Offset);
-  Register Sign = emit(KGPU::ISHRri, Full, {Offset, 31}, Mod::Default);
+  // Offsets range from -1 GB to 3 GB, as with biased bases.
+  const Register MaxOffset =
+      KGPUFastEmit_i(MVT::i32, ~uint32_t(KGPU::MaxNegativeOffset));
+  Register Sign =
+      emit(KGPU::UCMP32rr, Full, {Offset, MaxOffset, CMP_GT}, Mod::Default);
   // High word - sign + carry.
   emit(KGPU::ISAD32rrr, Dst + 1, {next(Base, 1), Sign, Carry},
        Mod::Default | Mod::Neg1);
