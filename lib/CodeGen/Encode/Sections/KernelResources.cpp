@@ -119,7 +119,9 @@ static void limitSubgroups(const KGPUEncodeContext &Context,
       Limit / getTargetFeatureValue(KV_SHADER_PROCESSORS);
   const unsigned Budget = getTargetFeatureValue(KV_MAX_GPR_FOOTPRINT) /
                           (Mode == Wavesize_Double ? 2 : 1);
-  const unsigned Needed = WavesPerUnit ? Budget / WavesPerUnit : 0;
+  unsigned Needed = WavesPerUnit ? Budget / WavesPerUnit : 0;
+  // The quotient is rounded down, and may have room for more waves.
+  Needed += getNumWaves(Needed, Mode) > Limit;
   if (!WavesPerUnit || Needed > MaxFootprint) {
     Kernel.getContext().emitError(
         "Kernel '" + Kernel.getName() +
