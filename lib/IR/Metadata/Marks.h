@@ -67,8 +67,6 @@ constexpr char UniformLoad[] = "uniform.load";
 constexpr char PromotedLoad[] = "promote.ldc";
 /// An access whose offset from a kernel argument is never negative.
 constexpr char HasUnsignedOffset[] = "kgpu.leads.forward";
-/// An add of an unsigned offset to a 64-bit address.
-constexpr char AddsUnsignedOffset[] = "kgpu.counts.forward";
 /// The latch of a loop at which the lanes reconverge.
 constexpr char ReconvergingLatch[] = "kgpu.ends.iteration";
 /// A return that no work-item reaches.

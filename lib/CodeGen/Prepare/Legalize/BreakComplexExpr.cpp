@@ -167,11 +167,13 @@ Value *PointerLowering::lowerGEP(GetElementPtrInst &GEP) {
   Value *Address = B.CreateBitCast(GEP.getPointerOperand(), BytePointer);
   if (Value *Bytes = getVariableOffset(Indexes, B.getInt32Ty())) {
     Address = B.CreateGEP(B.getInt8Ty(), Address, Bytes);
-    // Passes that expand 32-bit multiplications hide the sign of the offset.
-    auto *Sum = dyn_cast<Instruction>(Address);
+    // Passes that expand 32-bit multiplications hide the sign of the offset, so
+    // that only `inbounds` tells instruction selection that it is unsigned. CSE
+    // drops this flag if it merges the GEP with one whose offset is signed; it
+    // would keep metadata.
+    auto *Sum = dyn_cast<GetElementPtrInst>(Address);
     if (Sum && isWide(GEP.getType()) && isNonNegative(Indexes, DL))
-      Sum->setMetadata(KGPU::Mark::AddsUnsignedOffset,
-                       MDNode::get(B.getContext(), None));
+      Sum->setIsInBounds();
   }
   if (!Constant.isZero())
     Address = B.CreateGEP(B.getInt8Ty(), Address,

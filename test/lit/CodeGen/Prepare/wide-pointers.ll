@@ -24,7 +24,7 @@ define i32 @element([3 x i32] addrspace(1)* %p, i32 %i) {
 
 ; Zero-extended offsets are marked.
 ; CHECK-LABEL: @forward(
-; CHECK: getelementptr i8, {{.*}}, i32 {{%.*}}, !kgpu.counts.forward
+; CHECK: getelementptr inbounds i8, {{.*}}, i32 {{%.*}}
 define i32 @forward(i32 addrspace(1)* %p, i32 %i) {
   %w = zext i32 %i to i64
   %q = getelementptr inbounds i32, i32 addrspace(1)* %p, i64 %w

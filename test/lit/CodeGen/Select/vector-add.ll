@@ -54,12 +54,12 @@ entry:
   br i1 %cmp, label %then, label %end
 
 then:
-  %pa = getelementptr inbounds float, float addrspace(1)* %a, i32 %i
+  %pa = getelementptr float, float addrspace(1)* %a, i32 %i
   %x = load float, float addrspace(1)* %pa, align 4
-  %pb = getelementptr inbounds float, float addrspace(1)* %b, i32 %i
+  %pb = getelementptr float, float addrspace(1)* %b, i32 %i
   %y = load float, float addrspace(1)* %pb, align 4
   %s = fadd float %x, %y
-  %pc = getelementptr inbounds float, float addrspace(1)* %c, i32 %i, !kgpu.counts.forward !0
+  %pc = getelementptr inbounds float, float addrspace(1)* %c, i32 %i
   store float %s, float addrspace(1)* %pc, align 4
   br label %end
 
@@ -68,5 +68,3 @@ end:
 }
 
 declare i32 @llvm.opencl.get.global.id(i32)
-
-!0 = !{}
