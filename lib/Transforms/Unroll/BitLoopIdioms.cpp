@@ -151,9 +151,9 @@ PHINode *BitLoop::findHeaderPhi(const PHINode &ExitValue) const {
 Optional<BitLoop::ExitKind>
 BitLoop::matchExitValue(Value &Compared, const ConstantRange &ExitRange) {
   const unsigned Width = ExitRange.getBitWidth();
-  Value *V = &Compared;
-  const bool TestsBit = match(V, m_And(m_Value(V), m_One()));
-  Tested = dyn_cast<PHINode>(V);
+  Value *Bits;
+  const bool TestsBit = match(&Compared, m_And(m_Value(Bits), m_One()));
+  Tested = dyn_cast<PHINode>(TestsBit ? Bits : &Compared);
   if (!Tested || Tested->getParent() != &Header || !hasCountableBits(Compared))
     return None;
   Value *Next = getNext(*Tested);
@@ -249,9 +249,11 @@ Value *BitLoop::findBits(Value &Next, const PHINode &Phi) const {
     return nullptr;
   // Shift amounts may be masked.
   match(Amount, m_ZExt(m_Value(Amount)));
-  match(Amount,
-        m_And(m_Value(Amount),
-              m_SpecificInt(Bits->getType()->getIntegerBitWidth() - 1)));
+  Value *Masked;
+  if (match(Amount,
+            m_And(m_Value(Masked),
+                  m_SpecificInt(Bits->getType()->getIntegerBitWidth() - 1))))
+    Amount = Masked;
   const auto *Counter = dyn_cast<PHINode>(Amount);
   return Counter && Counter->getParent() == &Header &&
                  match(getStart(*Counter), m_Zero()) &&

@@ -29,6 +29,12 @@
       for (x = first > 0 ? first - n : 0; x > 0; x >>= 4)                      \
         s += n;                                                                \
     out[8] = s;                                                                \
+    /* Other masks than those of loops over all bits. */                       \
+    for (r = 0, x = first > 0 ? first : 0; x & 12; x >>= 1)                    \
+      r++;                                                                     \
+    for (s = 0; s < 16; s++)                                                   \
+      r += (first >> (s & 3) & 1) << 8;                                        \
+    out[9] = r;                                                                \
   }
 LOOPS(uchar, uchar)
 LOOPS(short, short)
@@ -40,11 +46,11 @@ LOOPS(ulong, ulong)
 kernel void bits_in_loops(global uint *out, global const ulong *in) {
   const int i = get_global_id(0);
   const ulong x = i < 3 ? i - 1ul : in[i] >> i;
-  out += i * 54;
+  out += i * 60;
   uchar_loops(out, x, i & 3);
-  short_loops(out + 9, x, i & 3);
-  int_loops(out + 18, x, i & 3);
-  uint_loops(out + 27, x, i & 3);
-  long_loops(out + 36, x, i & 3);
-  ulong_loops(out + 45, x, i & 3);
+  short_loops(out + 10, x, i & 3);
+  int_loops(out + 20, x, i & 3);
+  uint_loops(out + 30, x, i & 3);
+  long_loops(out + 40, x, i & 3);
+  ulong_loops(out + 50, x, i & 3);
 }
