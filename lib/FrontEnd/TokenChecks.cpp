@@ -3,6 +3,7 @@
 #include "FrontEnd/Checks.h"
 #include "FrontEnd/Diagnostics/Messages.h"
 #include "FrontEnd/NextToken.h"
+#include "FrontEnd/OpenCLAnalysis.h"
 #include "FrontEnd/SpaceCasts.h"
 #include "FrontEnd/VendorAttributes.h"
 #include "Support/Recovery.h"
@@ -22,6 +23,7 @@ private:
   void checkStorageClass(const Token &T);
   StringRef getQualifiedType(const Token &T) const;
   void checkObjectSpace(Token &T);
+  void enterFunction();
   void updateLevels(const Token &T);
   const char *getLimitError(const Token &T);
 
@@ -101,6 +103,19 @@ void TokenChecker::checkObjectSpace(Token &T) {
   }
 }
 
+/// Before the first token in the body of an overloadable function, makes the
+/// built-in functions with its name its overloads: the body may call them.
+void TokenChecker::enterFunction() {
+  if (Levels.size() != 2 || Levels.back().Length != 1)
+    return;
+  FunctionDecl *F = S.getCurFunctionDecl();
+  // A parameter with the same name hides all of them.
+  if (F && llvm::none_of(F->parameters(), [&](const ParmVarDecl *P) {
+        return P->getIdentifier() == F->getIdentifier();
+      }))
+    OpenCLAnalysis::of(S).mergeBuiltins(*F);
+}
+
 void TokenChecker::updateLevels(const Token &T) {
   if (T.is(tok::l_square))
     ++Levels.back().Dimensions;
@@ -152,6 +167,7 @@ void TokenChecker::check(Token &T) {
   checkLongLong(T);
   checkStorageClass(T);
   checkObjectSpace(T);
+  enterFunction();
   if (const char *LimitError = Ended ? nullptr : getLimitError(T)) {
     S.Diags.Report(T.getLocation(), S.Diags.getDiagnosticIDs()->getCustomDiagID(
                                         DiagnosticIDs::Fatal, LimitError));

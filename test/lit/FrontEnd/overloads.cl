@@ -11,6 +11,12 @@
 
 typedef struct { int i; } Own;
 Own __attribute__((overloadable)) min(Own a, Own b);
+// The body of the first overload calls a built-in function, or uses a parameter
+// with that name.
+Own __attribute__((overloadable)) max(Own a, Own b) {
+  return (Own){max(a.i, b.i)};
+}
+Own __attribute__((overloadable)) sign(Own sign) { return (Own){-sign.i}; }
 
 void types(char c, ushort us, uint u, long l, half h, float f, float4 f4,
            half8 h8, int2 i2, bool b, Own own, global const float *g,
