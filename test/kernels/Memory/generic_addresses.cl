@@ -16,6 +16,11 @@ kernel void generic_addresses(global int *out, global const int *in) {
     tile[i] = i;
   int *any = tile + in[3];
   out[2] = any - tile;
+  void *either = any;
+  either = in[0] ? either : text;
+  out[0] += *(char *)either - 'f';
+  either = in[0] ? end : either;
+  out[2] += either != text;
   out[3] = (any == tile + 3) + 2 * (tile + 3 == any) + 4 * (tile < any) +
            8 * (any < tile);
   // A null pointer only equals other null pointers.
