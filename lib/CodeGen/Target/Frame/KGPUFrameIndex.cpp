@@ -10,6 +10,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "CodeGen/Target/Instr/ALUImmediates.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
@@ -18,15 +19,15 @@
 
 using namespace llvm;
 
-// The largest negative offsets that instructions can encode.
-static constexpr int64_t MemoryReach = 4096, ALUReach = 1023;
+/// Bits of the signed offset that memory instructions add to an address.
+static constexpr unsigned MemOffsetBits = 13;
 
 /// Register scavenging takes longer than the rest of frame lowering, and only
 /// offsets that can't be encoded need a free register. Callee-saved registers
-/// aren't in the estimate yet, but need less than half of MemoryReach.
+/// aren't in the estimate yet, but need less than half of the offsets' range.
 bool KGPURegisterInfo::requiresRegisterScavenging(
     const MachineFunction &MF) const {
-  return MF.getFrameInfo().estimateStackSize(MF) > MemoryReach / 2;
+  return MF.getFrameInfo().estimateStackSize(MF) > maxUIntN(MemOffsetBits - 2);
 }
 
 /// Returns an unused register. Queries all aliases, of which the scavenger
@@ -56,9 +57,10 @@ void KGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator MI,
   MachineOperand &Offset = MI->getOperand(FIOperand + 1);
   const bool KeepsSP =
       KGPUFrameLowering::keepsCallerStackPointer(*MBB.getParent());
-  int64_t Distance = (KeepsSP ? 0 : int64_t(MFI.getStackSize())) -
-                     Offset.getImm() - MFI.getObjectOffset(Base.getIndex());
-  if (!isInt<32>(Distance)) {
+  const int64_t FromSP = MFI.getObjectOffset(Base.getIndex()) +
+                         Offset.getImm() -
+                         (KeepsSP ? 0 : int64_t(MFI.getStackSize()));
+  if (!isInt<32>(FromSP)) {
     const Function &F = MBB.getParent()->getFunction();
     F.getContext().emitError("Function '" + F.getName() + "' needs " +
                              Twine(MFI.getStackSize()) +
@@ -66,16 +68,16 @@ void KGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator MI,
     KCLC_UNREACHABLE("No offset reaches that far");
   }
 
-  auto LoadDistance = [&](Register Into) {
+  auto LoadOffset = [&](Register Into) {
     BuildMI(MBB, MI, MI->getDebugLoc(), TII.get(KGPU::IMOVri), Into)
-        .addImm(-Distance)
+        .addImm(FromSP)
         .addImm(0);
   };
 
   if (MI->mayLoadOrStore()) {
-    if (Distance <= MemoryReach) {
+    if (isInt<MemOffsetBits>(FromSP)) {
       Base.ChangeToRegister(SP, /*isDef=*/false);
-      Offset.setImm(-Distance);
+      Offset.setImm(FromSP);
       return;
     }
     // HW_TREG32 is the scratch register unless the instruction stores it.
@@ -91,7 +93,7 @@ void KGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator MI,
       Offset.setImm(0);
       return;
     }
-    LoadDistance(Scratch);
+    LoadOffset(Scratch);
     BuildMI(MBB, MI, MI->getDebugLoc(), TII.get(KGPU::IADDrr), Scratch)
         .addReg(Scratch, RegState::Kill)
         .addReg(SP)
@@ -105,14 +107,14 @@ void KGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator MI,
   KCLC_ASSERT(MI->getOpcode() == KGPU::IADDri &&
               "Only ALU2 and load/store instructions can have frame index");
   Base.ChangeToRegister(SP, /*isDef=*/false);
-  if (Distance <= ALUReach) {
-    Offset.setImm(-Distance);
+  if (KGPU::isLegalImmediate(*MI, FromSP)) {
+    Offset.setImm(FromSP);
     return;
   }
   // The result register is free until the instruction writes it.
   Register Dst = MI->getOperand(0).getReg();
   Register Scratch = Dst == SP ? Register(KGPU::HW_TREG32) : Dst;
-  LoadDistance(Scratch);
+  LoadOffset(Scratch);
   MI->setDesc(TII.get(KGPU::IADDrr));
   Offset.ChangeToRegister(Scratch, /*isDef=*/false, /*isImp=*/false,
                           /*isKill=*/true);
