@@ -251,7 +251,7 @@ TEST(Link, RefusesWhatTheCodeGeneratorCannotDo) {
        "are only 32768\n"},
       {"kernel void k(global int *p) { int a[1 << 18], b[9];"
        "a[*p] = b[*p] = *p; *p = a[p[1]] + b[p[2]]; }",
-       "error: Kernel 'k' needs 1048876 bytes of private memory for each "
+       "error: Kernel 'k' needs 1048872 bytes of private memory for each "
        "work-item, but there are only 1048576\n"},
       {"#pragma OPENCL EXTENSION cl_kstr_subgroup_constant_load : enable\n"
        "kernel __attribute__((kstr_max_concurrent_subgroups(1)))"

@@ -15,35 +15,26 @@
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/MachineFrameInfo.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
-#include "llvm/CodeGen/RegisterScavenging.h"
 
 using namespace llvm;
 
 /// Bits of the signed offset that memory instructions add to an address.
 static constexpr unsigned MemOffsetBits = 13;
 
-/// Register scavenging takes longer than the rest of frame lowering, and only
-/// offsets that can't be encoded need a free register. Callee-saved registers
-/// aren't in the estimate yet, but need less than half of the offsets' range.
-bool KGPURegisterInfo::requiresRegisterScavenging(
-    const MachineFunction &MF) const {
-  return MF.getFrameInfo().estimateStackSize(MF) > maxUIntN(MemOffsetBits - 2);
-}
-
-/// Returns an unused register. Queries all aliases, of which the scavenger
-/// isn't aware.
-static Register findUnusedReg(const TargetRegisterClass *RC,
-                              const MachineFunction &MF,
-                              const RegScavenger &RS) {
-  const bool SinglePool =
-      KGPUTargetMachine::get(MF).getRegFileMode() == KGPU::RegFile_SinglePool;
-  for (MCPhysReg Reg : *RC) {
-    SmallVector<MCPhysReg, 3> Shared{Reg};
-    KGPURegisterInfo::getGPRAliasRegisters(Shared, Reg, SinglePool);
-    if (none_of(Shared, [&](MCPhysReg R) { return RS.isRegUsed(R); }))
-      return Reg;
+/// Adds \p Amount to the stack pointer before \p I, without another register.
+static void moveStackPointer(MachineBasicBlock &MBB,
+                             MachineBasicBlock::iterator I, const DebugLoc &DL,
+                             int64_t Amount) {
+  constexpr int64_t MaxStep = 1023; // The largest immediate.
+  const TargetInstrInfo &TII = *MBB.getParent()->getSubtarget().getInstrInfo();
+  while (Amount) {
+    const int64_t Step = std::clamp(Amount, -MaxStep, MaxStep);
+    BuildMI(MBB, I, DL, TII.get(KGPU::IADDri), KGPU::HW_SP)
+        .addReg(KGPU::HW_SP)
+        .addImm(Step)
+        .addImm(Mod::Default);
+    Amount -= Step;
   }
-  return Register();
 }
 
 void KGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator MI,
@@ -80,19 +71,18 @@ void KGPURegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator MI,
       Offset.setImm(FromSP);
       return;
     }
-    // HW_TREG32 is the scratch register unless the instruction stores it.
-    Register Scratch =
-        MI->readsRegister(KGPU::HW_TREG32)
-            ? findUnusedReg(&KGPU::FullRCRegClass, *MBB.getParent(), *RS)
-            : Register(KGPU::HW_TREG32);
-    if (!Scratch) {
-      KGPUTargetMachine::get(*MBB.getParent())
-          .setCompileStatus(LLC_OutOfRegisters);
-      // The program will be rejected, but later passes need valid code.
+    // The scratch register is in use if the instruction stores it, which spills
+    // of predicates do.
+    if (MI->readsRegister(KGPU::HW_TREG32)) {
+      const int64_t Nearest =
+          FromSP < 0 ? minIntN(MemOffsetBits) : int64_t(maxIntN(MemOffsetBits));
       Base.ChangeToRegister(SP, /*isDef=*/false);
-      Offset.setImm(0);
+      Offset.setImm(Nearest);
+      moveStackPointer(MBB, MI, MI->getDebugLoc(), FromSP - Nearest);
+      moveStackPointer(MBB, std::next(MI), MI->getDebugLoc(), Nearest - FromSP);
       return;
     }
+    const Register Scratch = KGPU::HW_TREG32;
     LoadOffset(Scratch);
     BuildMI(MBB, MI, MI->getDebugLoc(), TII.get(KGPU::IADDrr), Scratch)
         .addReg(Scratch, RegState::Kill)

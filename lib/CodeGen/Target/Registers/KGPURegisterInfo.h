@@ -135,12 +135,8 @@ public:
   Register getFrameRegister(const MachineFunction &) const override {
     return KGPU::HW_SP;
   }
-  bool requiresRegisterScavenging(const MachineFunction &MF) const override;
-  bool useFPForScavengingIndex(const MachineFunction &) const override {
-    return true;
-  }
   void eliminateFrameIndex(MachineBasicBlock::iterator MI, int SPAdj,
-                           unsigned FIOperand, RegScavenger *RS) const override;
+                           unsigned FIOperand, RegScavenger *) const override;
 
   //===--------------------------------------------------------------------===//
   // Aliases

@@ -2,17 +2,15 @@
 import subprocess
 import tempfile
 
-NULLS = "$hw_null0_0, $hw_null0_0, $hw_null0_0"
-
 
 def rows(file):
     return [f"${file}{i}_{c}" for i in range(48) for c in range(4)]
 
 
-def compile_function(passes, body, stack=""):
+def compile_function(passes, body):
     with tempfile.NamedTemporaryFile("w", suffix=".mir") as source:
         source.write("\n".join(["--- |", '  target triple = "kgpu"', "  define void @f() { ret void }", "...", "---",
-                                "name: f", "tracksRegLiveness: true", stack, "body: |", "  bb.0:",
+                                "name: f", "tracksRegLiveness: true", "body: |", "  bb.0:",
                                 *("    " + line for line in body), "    END 0", "...", ""]))
         source.flush()
         return subprocess.run(["kclc-llc", "-run-pass=" + passes, source.name],
@@ -29,12 +27,3 @@ halves = [f"{r} = HIMOVri 1, 1" for r in rows("hr")]
 use = ["$hw_treg16_0 = HIMOVri 5000, 1", "$hr0_0 = HIADDrr $hr0_0, $hw_treg16_0, 1"]
 assert compile_function("kgpu-pre-emit", halves[:-1] + use).returncode == 0
 check("kgpu-pre-emit", halves + use)
-
-# A store to a distant stack slot needs another register
-# for its address if it stores the temporary one.
-STACK = "stack: [ { id: 0, size: 4, alignment: 4 }, { id: 1, size: 8192, alignment: 4 } ]"
-full = rows("r")
-store = [f"FSTOREp %stack.0, 0, $hw_treg32_0, {NULLS}, 1, 1"]
-body = [f"{r} = IMOVri 1, 1" for r in full + ["$hw_treg32_0"]] + store + [f"EXTENDREGUSE {r}, 1" for r in full]
-assert compile_function("prologepilog", body[1:-192] + body[-191:], STACK).returncode == 0
-check("prologepilog", body, STACK)
