@@ -1,14 +1,15 @@
 //===- IndexedWorkItems.cpp - Dimensions whose global IDs index memory ----===//
 
 #include "Analysis/IndexedWorkItems.h"
-#include "IR/AddressSpaces.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
+#include "IR/Metadata/Marks.h"
 #include "IR/ValueSearch.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/Analysis/InstructionSimplify.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Dominators.h"
+#include "llvm/IR/GetElementPtrTypeIterator.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Operator.h"
 #include "llvm/IR/PatternMatch.h"
@@ -26,6 +27,8 @@ struct PathFacts {
   const DataLayout &DL;
   /// Null if a back edge has been taken.
   const DominatorTree *FirstIterations;
+  /// Whether buffers may have more than 4 GB.
+  bool LargeBuffers;
 };
 } // namespace
 
@@ -111,6 +114,14 @@ static unsigned getDimension(const Value &Index, const PathFacts &Known) {
              : 0;
 }
 
+/// Whether a buffer in \p AddressSpace can have 2^31 elements of type \p T.
+/// What an access reads doesn't matter, only what its index steps over.
+static bool canHaveLargeIndex(Type *T, unsigned AddressSpace,
+                              const PathFacts &Known) {
+  return Known.DL.getPointerSize(AddressSpace) > 4 &&
+         (Known.LargeBuffers || Known.DL.getTypeAllocSize(T) < 2);
+}
+
 /// The dimensions whose ID is an index of \p Pointer. Only looks through
 /// inbounds GEPs, each of which stays within the object.
 static unsigned getDimensions(const Value *Pointer, const PathFacts &Known) {
@@ -122,11 +133,14 @@ static unsigned getDimensions(const Value *Pointer, const PathFacts &Known) {
     if (++Steps > MaxSteps)
       return 0;
     const auto *GEP = dyn_cast<GEPOperator>(Step);
-    if (GEP && GEP->isInBounds())
-      for (const Use &Index : GEP->indices())
-        Dimensions |= getDimension(*Index, Known);
-    else if (Step->getOpcode() != Instruction::BitCast)
+    if (GEP && GEP->isInBounds()) {
+      for (auto I = gep_type_begin(GEP), E = gep_type_end(GEP); I != E; ++I)
+        if (!canHaveLargeIndex(I.getIndexedType(),
+                               GEP->getPointerAddressSpace(), Known))
+          Dimensions |= getDimension(*I.getOperand(), Known);
+    } else if (Step->getOpcode() != Instruction::BitCast) {
       return 0;
+    }
     Pointer = Step->getOperand(0);
   }
   return isa<Argument, GlobalVariable>(Pointer) ? Dimensions : 0;
@@ -151,15 +165,8 @@ static unsigned getDimensionsOfPixel(const CallInst &Call,
 static unsigned getDimensions(const BasicBlock &Block, const PathFacts &Known) {
   unsigned Dimensions = 0;
   for (const Instruction &I : Block) {
-    if (const Value *Pointer = getLoadStorePointerOperand(&I)) {
-      const Type *Element =
-          Pointer->getType()->getNonOpaquePointerElementType();
-      // With 64-bit pointers, a buffer can have 2^31 elements if they are
-      // bytes.
-      if (Known.DL.getPointerSize(GLOBAL_ADDR_SPACE) == 4 ||
-          !Element->isIntegerTy(8))
-        Dimensions |= getDimensions(Pointer, Known);
-    }
+    if (const Value *Pointer = getLoadStorePointerOperand(&I))
+      Dimensions |= getDimensions(Pointer, Known);
     if (const auto *Call = dyn_cast<CallInst>(&I))
       Dimensions |= getDimensionsOfPixel(*Call, Known);
   }
@@ -207,6 +214,8 @@ unsigned KGPU::getIndexedDimensions(const Function &F) {
     return 0;
   const DominatorTree DT(const_cast<Function &>(F));
   const DataLayout &DL = F.getParent()->getDataLayout();
+  const bool LargeBuffers =
+      F.getParent()->getNamedMetadata(KGPU::Mark::LargeBuffers);
   unsigned Indexed = AllDimensions;
   /// The unproven dimensions of all paths visited so far to a block, by
   /// InFirstIteration and IsIdle.
@@ -218,7 +227,7 @@ unsigned KGPU::getIndexedDimensions(const Function &F) {
     unsigned &Seen = Visited[P.Block][P.InFirstIteration][P.IsIdle];
     P.Unproven &= ~Seen;
     Seen |= P.Unproven;
-    const PathFacts Known{DL, P.InFirstIteration ? &DT : nullptr};
+    const PathFacts Known{DL, P.InFirstIteration ? &DT : nullptr, LargeBuffers};
     if (P.Unproven)
       P.Unproven &= ~getDimensions(*P.Block, Known) & Indexed;
     if (!P.Unproven)

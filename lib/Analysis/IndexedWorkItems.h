@@ -7,9 +7,10 @@
 //   if (i < n)
 //     out[i] = i % 7;
 //
-// No buffer or image has 2^31 elements, except for buffers of bytes with 64-bit
-// pointers, whose accesses don't count. So the global ID isn't negative as an
-// int, which makes divisions and remainders of it much cheaper.
+// No buffer or image has 2^31 elements, except for buffers with 64-bit pointers
+// if they are indexed by bytes or the program enables large buffers: their
+// accesses don't count. So the global ID isn't negative as an int, which makes
+// divisions and remainders of it much cheaper.
 //
 // That only follows if the index is the ID times a constant, plus a constant:
 // global IDs may start anywhere, and large IDs could cancel out in a difference

@@ -40,7 +40,6 @@ end:
 ; CHECK-LABEL: @rounds(
 ; CHECK: get.global.id(i32 0), !range ![[COUNT]]
 ; CHECK: get.global.id(i32 1){{$}}
-; CHECK: ![[COUNT]] = !{i32 0, i32 -2147483648}
 define spir_kernel void @rounds(i32 addrspace(1)* %out, i32 %w) {
 entry:
   %x = call i32 @llvm.opencl.get.global.id(i32 0)
@@ -69,8 +68,20 @@ end:
   ret void
 }
 
+; Each index steps over several bytes, even if only one is accessed.
+; CHECK-LABEL: @fields(
+; CHECK: get.global.id(i32 0), !range ![[COUNT]]
+; CHECK: ![[COUNT]] = !{i32 0, i32 -2147483648}
+define spir_kernel void @fields({i8, i8} addrspace(1)* %out) {
+  %x = call i32 @llvm.opencl.get.global.id(i32 0)
+  %p = getelementptr inbounds {i8, i8}, {i8, i8} addrspace(1)* %out, i32 %x, i32 1
+  store i8 1, i8 addrspace(1)* %p
+  ret void
+}
+
 declare i32 @llvm.opencl.get.global.id(i32)
 
-!opencl.kernels = !{!0, !1}
+!opencl.kernels = !{!0, !1, !2}
 !1 = !{void (i32 addrspace(1)*, i32)* @rounds}
+!2 = !{void ({i8, i8} addrspace(1)*)* @fields}
 !0 = !{void (i32 addrspace(1)*, i32, i32)* @limited}

@@ -2,6 +2,10 @@
 ; RUN: kclc-opt -run=kgpu-work-item-ranges %s | FileCheck %s
 ; CHECK-NOT: !range
 
+; Large buffers have more elements.
+; RUN: sed '$a !llvm.large_buffer.enable = !{}' %S/indexed-work-items.ll \
+; RUN:   | kclc-opt -run=kgpu-work-item-ranges | FileCheck %s
+
 ; Most work-items access no memory.
 define spir_kernel void @few(i32 addrspace(1)* %out, i32 %n) {
   %x = call i32 @llvm.opencl.get.global.id(i32 0)
@@ -67,6 +71,16 @@ end:
   ret void
 }
 
+; With 64-bit pointers, a buffer can have 2^31 bytes. This one is written in pairs of them.
+define spir_kernel void @bytes(i8 addrspace(1)* %out) {
+  %x = call i32 @llvm.opencl.get.global.id(i32 0)
+  %i = zext i32 %x to i64
+  %p = getelementptr inbounds i8, i8 addrspace(1)* %out, i64 %i
+  %q = bitcast i8 addrspace(1)* %p to i16 addrspace(1)*
+  store i16 1, i16 addrspace(1)* %q, align 1
+  ret void
+}
+
 define void @function(i32 addrspace(1)* %out, i32 %minus.x) {
   %x = call i32 @llvm.opencl.get.global.id(i32 0)
   %i = add i32 %x, %minus.x
@@ -78,9 +92,10 @@ define void @function(i32 addrspace(1)* %out, i32 %minus.x) {
 declare i32 @llvm.opencl.get.global.id(i32)
 declare i32 @llvm.opencl.get.group.id(i32)
 
-!opencl.kernels = !{!0, !1, !2, !3, !4}
+!opencl.kernels = !{!0, !1, !2, !3, !4, !5}
 !0 = !{void (i32 addrspace(1)*, i32)* @few}
 !1 = !{void (i32 addrspace(1)*)* @shared}
 !2 = !{void (i32 addrspace(1)*, i32)* @offset}
 !3 = !{void (i32 addrspace(1)*, i32)* @rows}
 !4 = !{void (i32 addrspace(1)*, i32)* @other}
+!5 = !{void (i8 addrspace(1)*)* @bytes}
