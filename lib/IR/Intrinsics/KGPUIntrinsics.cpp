@@ -275,22 +275,6 @@ AttributeList KGPU::getAttributes(LLVMContext &Context, unsigned Id) {
   return List;
 }
 
-/// Prevents LLVM from folding calls of \p F with the C library of the host,
-/// which rounds differently from the GPU.
-static void disableHostFolding(Function &F) {
-  switch (F.getIntrinsicID()) {
-  case Intrinsic::cos:
-  case Intrinsic::exp2:
-  case Intrinsic::log2:
-  case Intrinsic::sin:
-  case Intrinsic::sqrt:
-    F.addFnAttr(Attribute::NoBuiltin);
-    break;
-  default:
-    break;
-  }
-}
-
 /// Marks functions that call convergent ones, transitively. Drivers omit the
 /// attribute on their functions, but passes only check the callee before they
 /// make control flow divergent around a call.
@@ -313,17 +297,12 @@ void KGPU::upgradeIntrinsicAttributes(Module &M) {
   for (Function &F : M)
     if (unsigned Id = getIntrinsicID(F); isGPUIntrinsic(Id))
       F.setAttributes(getAttributes(M.getContext(), Id));
-    else
-      disableHostFolding(F);
   markConvergentCallers(M);
 }
 
 Function *KGPU::getDeclaration(Module *M, unsigned Id, ArrayRef<Type *> Types) {
-  if (Id <= Intrinsic::last_stock_intrinsic) {
-    Function *F = Intrinsic::getDeclaration(M, Id, Types);
-    disableHostFolding(*F);
-    return F;
-  }
+  if (Id <= Intrinsic::last_stock_intrinsic)
+    return Intrinsic::getDeclaration(M, Id, Types);
   LLVMContext &Context = M->getContext();
   std::string Name = getName(Context, Id, Types);
   if (GlobalValue *Existing = M->getNamedValue(Name)) {

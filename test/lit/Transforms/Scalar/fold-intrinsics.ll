@@ -1,5 +1,6 @@
 ; Folds calls with constant operands, and then their users. A call with a variable operand remains.
 ; RUN: kclc-opt -run=kgpu-fold-intrinsics %s | FileCheck %s
+; RUN: kclc-opt -run=early-cse %s | FileCheck --check-prefix=LLVM %s
 target triple = "kgpu"
 
 ; CHECK-LABEL: @chain(
@@ -19,6 +20,16 @@ define float @variable(float %x) {
   ret float %result
 }
 
+; LLVM's passes fold its own intrinsics, whether a module comes from the front end or was read. A
+; program got other code if its module had been stored.
+; LLVM-LABEL: @power(
+; LLVM-NEXT: ret float 8.000000e+00
+define float @power() {
+  %result = call float @llvm.exp2.f32(float 3.0)
+  ret float %result
+}
+
+declare float @llvm.exp2.f32(float)
 declare float @llvm.kgpu.rcp.f32(float) #0
 declare float @llvm.kgpu.min.f32(float, float) #0
 attributes #0 = { nounwind readnone }
