@@ -70,18 +70,22 @@ void KGPU::findRecentDefs(
         return any_of(MBB, avoidsRecentDefs);
       }))
     return;
-  // Reports \p Reg with up to \p Count instructions of \p MBB from \p First on.
-  // Returns how many of \p Count remain.
+  // Reports \p Reg with up to \p Count instructions of \p MBB from \p Start on.
+  // Returns how many of \p Count remain. Debug instructions don't count, nor
+  // can they delimit the range: they have no slot index.
   const auto ReportNext = [&](Register Reg, const MachineBasicBlock &MBB,
-                              MachineBasicBlock::const_iterator First,
+                              MachineBasicBlock::const_iterator Start,
                               unsigned Count) {
-    MachineBasicBlock::const_iterator Last = MBB.end();
-    for (auto I = First; I != MBB.end() && Count; ++I)
-      if (!I->isDebugInstr()) {
-        Last = I;
-        --Count;
-      }
-    if (Last != MBB.end())
+    const MachineInstr *First = nullptr, *Last = nullptr;
+    for (const MachineInstr &MI : instructionsWithoutDebug(Start, MBB.end())) {
+      if (!Count)
+        break;
+      if (!First)
+        First = &MI;
+      Last = &MI;
+      --Count;
+    }
+    if (First)
       Report(Reg, *First, *Last);
     return Count;
   };
