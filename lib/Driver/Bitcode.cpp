@@ -1,6 +1,7 @@
 //===- Bitcode.cpp - Read and write bitcode with a checksum ---------------===//
 
 #include "Driver/Bitcode.h"
+#include "IR/DebugVariables.h"
 #include "IR/Intrinsics/IRVerifier.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KContext.h"
@@ -64,6 +65,7 @@ parse(StringRef Bytes, bool HasChecksum, KContext &Context) {
   if (!Result)
     return Result;
   KGPU::upgradeIntrinsicAttributes(**Result);
+  KGPU::removeDebugVariables(**Result);
   std::string Reason;
   raw_string_ostream Stream(Reason);
   if (!HasChecksum && KGPU::verifyModule(**Result, &Stream))

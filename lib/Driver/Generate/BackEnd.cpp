@@ -12,6 +12,7 @@
 #include "Driver/Options/CompileOptionDerivation.h"
 #include "Driver/Options/SSAReport.h"
 #include "IR/AddressSpaces.h"
+#include "IR/DebugVariables.h"
 #include "IR/KContext.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/NamedSpaces.h"
@@ -176,6 +177,7 @@ int llclib::Compile(Module &M, char *&Output, unsigned &Size) {
     M.setDataLayout(getKGPUDataLayout(Is64Bit, Is64Bit));
   }
   fixPointerSizes(M);
+  KGPU::removeDebugVariables(M);
   KGPU::correctSubgroupSize(M);
   if (!KGPUModuleInfo::isModuleCLKernel(M))
     prepareShader(M);

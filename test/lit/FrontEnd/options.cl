@@ -5,8 +5,7 @@ kernel void k(global float *p, struct { int a[4]; } s) {
   p[0] = p[1] * p[2] + s.a[0];
 }
 // PLAIN: call float @llvm.fmuladd.f32(
-// UNSAFE: call void @llvm.dbg.declare(metadata {{.*}}* %s
-// UNSAFE: fmul reassoc nsz arcp contract afn float
+// UNSAFE: fmul reassoc nsz arcp contract afn float {{.*}}, !dbg
 // CHECK-NOT: optnone
 // CHECK-NOT: noinline
 // UNSAFE: "kgpu.attr"="kernel fast"
