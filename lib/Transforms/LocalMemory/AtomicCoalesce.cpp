@@ -116,8 +116,11 @@ static AtomicRMWInst::BinOp getOperation(const Instruction &I) {
   }
 }
 
-/// Whether every four adjacent lanes of \p F are always active together.
+/// Whether every four adjacent lanes of \p F are always active together, except
+/// in divergent control flow. Other functions may be called there.
 static bool hasCompleteGroupsOfFour(const Function &F) {
+  if (!isEntryFunction(F))
+    return false;
   const NamedMDNode *Sizes =
       F.getParent()->getNamedMetadata("kgpu.workgroup.size");
   const auto *Size = Sizes && Sizes->getNumOperands() == 1 &&

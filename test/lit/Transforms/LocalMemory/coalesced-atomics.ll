@@ -6,10 +6,11 @@
 ; RUN: run-shader --head=%S/../../Shaders/Inputs/compute.ll --chip=0x06010000 %s | FileCheck %s
 ; RUN: cat %S/../../Shaders/Inputs/compute.ll %s | kclc-opt -run=inline,AtomicCoalesce | FileCheck %s --check-prefix=IR
 
-; CHECK:      dst[0] = 2079
-; CHECK-NEXT: dst[1] = 2079
+; CHECK:      dst[0] = 3103
+; CHECK-NEXT: dst[1] = 3103
 
-; Not combined if adjacent lanes access different words.
+; Not combined if adjacent lanes access different words, nor in a function, which may be called in
+; divergent control flow.
 ; IR-LABEL: @main(
 ; IR:       atomicBB:
 ; IR-NEXT:  call i32 @llvm.atomic.load.add
@@ -25,6 +26,11 @@
 @largest = internal addrspace(3) global i32 undef
 @apart = internal addrspace(3) global [4 x i32] undef
 
+define internal void @add(i32 %x) noinline {
+  call i32 @llvm.atomic.load.add.i32.p3i32(i32 addrspace(3)* @sum, i32 %x)
+  ret void
+}
+
 define void @main() {
 entry:
   %i = call i32 @item()
@@ -38,6 +44,14 @@ entry:
   %a = call i32 @llvm.atomic.load.add.i32.p3i32(i32 addrspace(3)* @sum, i32 %l)
   %b = call i32 @llvm.atomic.load.umax.i32.p3i32(i32 addrspace(3)* @largest, i32 %l)
   %c = call i32 @llvm.atomic.load.add.i32.p3i32(i32 addrspace(3)* %place, i32 %l)
+  %odd = trunc i32 %i to i1
+  br i1 %odd, label %more, label %done
+
+more:
+  call void @add(i32 %l)
+  br label %done
+
+done:
   call void @llvm.kstr.barrier(i32 1)
   %s = load i32, i32 addrspace(3)* @sum
   %m = load i32, i32 addrspace(3)* @largest
