@@ -60,11 +60,11 @@ static Constant *foldReduction(const ScalarCall &Call) {
                                         KContext::of(Context)));
 }
 
-/// Whether lanes at the edge of a block may get another value. Shuffles without
-/// a lane operand never do that.
+/// Whether lanes at the edge of a block may get another value. Exchanges within
+/// quads have no operand for that.
 static bool mayReadOutside(const ScalarCall &Call) {
   using namespace subgroup_ishuffle;
-  if (Call.Operands.size() <= Lane)
+  if (Call.Operands.size() <= Mode)
     return false;
   const APInt *ShuffleKind = Call.getInteger(Mode);
   const bool MayLeaveBlock =

@@ -1,13 +1,14 @@
 ; A shuffle from a lane outside the sub-group returns the default operand. Here that is
-; the same constant as the value: dst[i] = 5 in the first eight lanes.
+; the same constant as the value: dst[i] = 5 in the first eight lanes. In the second
+; shuffle it isn't, so that all lanes but the first one add 2.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader --every-generation -O0 --head=%heads/compute.ll %s | FileCheck %s
 
 ; CHECK:      dst[0] = 5
-; CHECK-NEXT: dst[1] = 5
-; CHECK-NEXT: dst[63] = 0
+; CHECK-NEXT: dst[1] = 7
+; CHECK-NEXT: dst[63] = 2
 ; CHECK-NEXT: dst[64] = 5
-; CHECK-NEXT: dst[127] = 0
+; CHECK-NEXT: dst[127] = 2
 
 define void @main() {
 entry:
@@ -20,10 +21,13 @@ ask:
   br label %store
 store:
   %n = phi i32 [ %given, %ask ], [ 0, %entry ]
-  %x = uitofp i32 %n to float
+  %two = call i32 @llvm.kgpu.ishuffle.i32.i32.i32(i32 2, i32 1, i32 0, i32 0, i32 0)
+  %sum = add i32 %n, %two
+  %x = uitofp i32 %sum to float
   call void @result(float %x)
   ret void
 }
 
 declare i32 @llvm.kgpu.get.fiber.id()
+declare i32 @llvm.kgpu.ishuffle.i32.i32.i32(i32, i32, i32, i32, i32)
 declare i32 @llvm.kgpu.subgroup.ishuffle.i32.i32.i32.i32(i32, i32, i32, i32, i32, i32)
