@@ -23,7 +23,7 @@ enum DotMode : unsigned {
   /// The result is signed.
   DotSigned = 4,
   DotSaturate = 8,
-  /// Subtracts the products from the addend.
+  /// Subtracts the addend from the products.
   DotSubtract = 16
 };
 
