@@ -5,8 +5,8 @@
 //
 // - Images, samplers and pipes. The code of an access depends on which one it
 //   uses.
-// - Pointers to a constant table of a shader, which may be in registers and
-//   have no address.
+// - Pointers to variables of a shader that may have no address: images, inputs,
+//   outputs and uniforms, and constant tables, which may be in registers.
 // - Private and generic pointers, if the program has blocks (closures) that
 //   capture an image, sampler or pipe: such a pointer may point to the captured
 //   variable.
@@ -69,22 +69,28 @@ static bool isPrivatePointer(const Argument &A) {
                      Pointer->getAddressSpace() == GENERIC_ADDR_SPACE);
 }
 
-/// Whether \p Pointer may point to a constant table, directly or through one of
-/// \p TableArguments.
-static bool
-mayPointToTable(const Value &Pointer,
-                const SmallPtrSetImpl<const Value *> &TableArguments) {
+/// Whether a shader can only refer to \p G itself, not to its address. Apart
+/// from constant tables, such variables are only declared.
+static bool mayLackAddress(const GlobalVariable &G) {
+  return G.isConstant() ||
+         (G.isDeclaration() && G.getAddressSpace() == PRIVATE_ADDR_SPACE);
+}
+
+/// Whether \p Pointer may point to a variable without an address, directly or
+/// through one of \p Parameters.
+static bool mayLackAddress(const Value &Pointer,
+                           const SmallPtrSetImpl<const Value *> &Parameters) {
   SmallVector<const Value *, 4> Objects;
   getUnderlyingObjects(&Pointer, Objects);
   return any_of(Objects, [&](const Value *Object) {
     auto *G = dyn_cast<GlobalVariable>(Object);
-    return (G && G->isConstant() && G->hasInitializer()) ||
-           TableArguments.count(Object);
+    return (G && mayLackAddress(*G)) || Parameters.count(Object);
   });
 }
 
-/// The parameters of functions to which a call passes a constant table.
-static SmallPtrSet<const Value *, 8> findTableArguments(const Module &M) {
+/// The parameters of functions to which a call passes a variable without an
+/// address.
+static SmallPtrSet<const Value *, 8> findUnaddressed(const Module &M) {
   SmallPtrSet<const Value *, 8> Found;
   for (size_t Before = ~size_t(0); Before != Found.size();) {
     Before = Found.size();
@@ -94,19 +100,19 @@ static SmallPtrSet<const Value *, 8> findTableArguments(const Module &M) {
             Call && Call->getCalledFunction() == &F && !F.isDeclaration())
           for (const Argument &A : F.args())
             if (A.getType()->isPointerTy() &&
-                mayPointToTable(*Call->getArgOperand(A.getArgNo()), Found))
+                mayLackAddress(*Call->getArgOperand(A.getArgNo()), Found))
               Found.insert(&A);
   }
   return Found;
 }
 
 bool InlineResourceFunctions::runOnModule(Module &M) {
-  SmallPtrSet<const Value *, 8> Tables;
+  SmallPtrSet<const Value *, 8> Unaddressed;
   if (!ProgramKind(M).isKernel())
-    Tables = findTableArguments(M);
+    Unaddressed = findUnaddressed(M);
   const bool HasCaptured = any_of(M, hasCapturedResource);
   const auto NeedsInlining = [&](const Argument &A) {
-    return isResource(A) || Tables.count(&A) ||
+    return isResource(A) || Unaddressed.count(&A) ||
            (HasCaptured && isPrivatePointer(A));
   };
   bool Changed = false;
