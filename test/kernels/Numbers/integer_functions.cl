@@ -50,6 +50,8 @@ uint check_dots(uint a, uint b, uint c) {
   d |= (dot_4x8packed_uu_uint(a, b) != dot_of(a, b, false, false)) << 8;
   d |= (dot_4x8packed_ss_int(a, b) != dot_of(a, b, true, true)) << 9;
   d |= (dot_4x8packed_us_int(a, b) != dot_of(a, b, false, true)) << 10;
+  d |= (dot_acc_sat_4x8packed_uu_uint(a, b, -c) !=
+        min(dot_of(a, b, false, false) + -c, (long)UINT_MAX)) << 11;
   return d;
 }
 

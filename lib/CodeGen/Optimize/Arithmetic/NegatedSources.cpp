@@ -86,10 +86,12 @@ static bool foldAmount(MachineInstr &Shift) {
   return true;
 }
 
-/// Folds "0 - x" as the addend of a dot product.
+/// Folds "0 - x" as the addend of a dot product. That wraps around, unlike the
+/// modifier of a dot product that saturates.
 static bool foldAccumulator(MachineInstr &Product) {
   if (!InstrKind(Product).is(DP2ACCarr, DP2ACCirr, DP2ACCrrr, DP4ACCarr,
-                             DP4ACCirr, DP4ACCrrr))
+                             DP4ACCirr, DP4ACCrrr) ||
+      Mod::Sat.get(KGPUInstrInfo::getModifierVal(Product)))
     return false;
   MachineOperand &Addend =
       Product.getOperand(KGPUInstrInfo::getISASrcOpdLoc(Product, 2).First);
