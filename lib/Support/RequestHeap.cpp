@@ -20,7 +20,9 @@ static constexpr size_t MaxKept = 8 << 20;
 /// Less free memory isn't worth looking for its pages.
 static constexpr size_t MinTrimmed = 1 << 20;
 
-static constexpr size_t MinHeapSize = 1 << 20;
+/// Few programs need a larger heap. The application may limit the process
+/// later, to less than several heaps of RegionSize.
+static constexpr size_t MinHeapSize = 1 << 20, UsualHeapSize = 256 << 20;
 
 static constexpr unsigned getSizeClass(size_t Size) {
   return Size <= MaxUnitSize ? (Size + Unit - 1) / Unit
@@ -82,6 +84,11 @@ private:
   }
   StringRef getSpans() const {
     return {reinterpret_cast<const char *>(SizeClasses), Size / SpanSize};
+  }
+  /// Until the end of the last span in use, in pages.
+  size_t getUsedSize() const {
+    return alignTo((getSpans().find_last_not_of('\0') + 1) * SpanSize,
+                   getPageSize());
   }
   /// Of the large block at \p First.
   size_t getNumSpans(size_t First) const;
@@ -295,15 +302,18 @@ void Heap::clearSpans() {
 void Heap::trim() {
   clearSpans();
   const StringRef Spans = getSpans();
-  const size_t PageSize = getPageSize();
   for (size_t Start = 0, End; (Start = Spans.find('\0', Start)) != Spans.npos;
        Start = End) {
     End = std::min(Spans.find_first_not_of('\0', Start), Spans.size());
-    const uintptr_t First = alignTo(uintptr_t(getAddress(Start)), PageSize),
-                    Last = alignDown(uintptr_t(getAddress(End)), PageSize);
+    const size_t First = alignTo(Start * SpanSize, getPageSize()),
+                 Last = alignDown(End * SpanSize, getPageSize());
     if (First < Last)
-      madvise(reinterpret_cast<void *>(First), Last - First, MADV_DONTNEED);
+      madvise(getAddress(0) + First, Last - First, MADV_DONTNEED);
   }
+  // Accessible addresses count as memory where that has a limit.
+  const size_t Used = getUsedSize();
+  if (!mprotect(getAddress(0) + Used, Provided - Used, PROT_NONE))
+    Provided = Used;
   // The system would in time replace the remaining pages by large ones.
   allowLargePages(*this, false);
   IsTrimmed = true;
@@ -339,11 +349,10 @@ void Heap::leave(bool Trim) {
 void Heap::abandon() {
   State = Abandoned;
   // Blocks in it may still be in use, but not the addresses after them.
-  const size_t Used = alignTo(
-      (getSpans().find_last_not_of('\0') + 1) * SpanSize, getPageSize());
+  const size_t Used = getUsedSize();
   setLeakRoot(*this, false);
-  munmap(getAddress(0) + Used, Size - Used);
-  Size = Used;
+  const size_t Before = std::exchange(Size, Used);
+  munmap(getAddress(0) + Used, Before - Used);
   setLeakRoot(*this, true);
 }
 
@@ -356,7 +365,7 @@ static Heap *createHeap(size_t MinSize) {
   for (const Heap *H = AllHeaps; H; H = H->Next)
     ++NumOthers;
   Heap *const New = Heap::create(
-      std::max(sys::getReservationSize(RegionSize, NumOthers), MinSize));
+      std::max(sys::getReservationSize(UsualHeapSize, NumOthers), MinSize));
   if (New) {
     New->Next = AllHeaps;
     while (!AllHeaps.compare_exchange_weak(New->Next, New))

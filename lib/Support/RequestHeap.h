@@ -10,9 +10,9 @@
 //
 //   between requests    a heap keeps its free pages for 0.1 s, unless there are
 //                       many. Then it gives them back to the system
-//   address space       a heap reserves up to 1 GB until dlclose(), and less if
-//                       the process has a limit. Simultaneous requests have
-//                       separate heaps
+//   address space       a heap reserves 256 MB until dlclose(), more for large
+//                       programs, and less if the process has a limit.
+//                       Simultaneous requests have separate heaps
 //   without memory      blocks come from the process's malloc(), and if that
 //                       fails, too, the request ends with an error
 //   after a crash       the heap may be broken: no request uses it again

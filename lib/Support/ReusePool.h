@@ -59,6 +59,13 @@ public:
       }
   }
 
+  /// Only without other threads.
+  void forEach(void (T::*Function)()) {
+    for (std::atomic<T *> &Slot : Slots)
+      if (T *const Object = Slot)
+        (Object->*Function)();
+  }
+
   void clear() {
     for (std::atomic<T *> &Slot : Slots)
       delete Slot.exchange(nullptr);
