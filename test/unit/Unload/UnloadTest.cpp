@@ -10,6 +10,7 @@
 #include <fstream>
 #include <link.h>
 #include <malloc.h>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <sys/mman.h>
@@ -559,20 +560,23 @@ TEST(Unload, CrashReportersOutliveIt) {
   EXPECT_EXIT(Run(), testing::KilledBySignal(SIGSEGV), "^<[^<]*$");
 }
 
-/// Only compiles. Returns when the handler for SIGSEGV is there.
+/// Only compiles. Returns when the handler for SIGSEGV is there, or if a short
+/// request has ended before.
 static std::thread startRequest(void *Library, const std::string &Source) {
   struct sigaction Before, Present;
   sigaction(SIGSEGV, nullptr, &Before);
+  const auto HasEnded = std::make_shared<std::atomic<bool>>(false);
   std::thread Request([=] {
     KCLCDesc Table;
     reinterpret_cast<decltype(&LoadKCLC)>(dlsym(Library, "LoadKCLC"))(&Table);
     Table.compile_source(Table.create_llvm_instance(), Chip,
                          CL_COMPILER_TARGET_64, "", 0, nullptr, nullptr,
                          Source.c_str(), 0, CL_COMPILER_SOURCE_TEXT, nullptr);
+    *HasEnded = true;
   });
   do
     sigaction(SIGSEGV, nullptr, &Present);
-  while (Present.sa_sigaction == Before.sa_sigaction);
+  while (Present.sa_sigaction == Before.sa_sigaction && !*HasEnded);
   return Request;
 }
 
