@@ -1,8 +1,8 @@
 //===- PreEmit.cpp - Remove markers and placeholder registers -------------===//
 //
-// Removes instructions that can't be encoded: markers for register allocation,
-// and debug instructions. The placeholder registers for temporaries become
-// physical registers.
+// Runs before waits are inserted. Removes instructions that can't be encoded:
+// markers for register allocation, and debug instructions. The placeholder
+// registers for temporaries become physical registers.
 //
 // The stack pointer stays a placeholder, which the encoder replaces. If a
 // kernel calls functions, or if the module has no entry function, the stack

@@ -52,7 +52,7 @@ private:
   FloatRanks &Ranks;
   /// The vectors of the block that haven't been visited, as lists of elements.
   SmallVector<SmallVector<Instruction *, 4>, 8> Unvisited;
-  /// Elements of vectors whose trees differ, which are reassociated as scalars.
+  /// Elements of vectors that are reassociated as scalars.
   SmallPtrSet<const Instruction *, 8> Scalars;
 };
 
