@@ -65,12 +65,12 @@ parse(StringRef Bytes, bool HasChecksum, KContext &Context) {
   if (!Result)
     return Result;
   KGPU::upgradeIntrinsicAttributes(**Result);
-  KGPU::removeDebugVariables(**Result);
   std::string Reason;
   raw_string_ostream Stream(Reason);
   if (!HasChecksum && KGPU::verifyModule(**Result, &Stream))
     return createStringError(inconvertibleErrorCode(),
                              "Broken module: " + Stream.str());
+  KGPU::removeDebugVariables(**Result);
   return Result;
 }
 
