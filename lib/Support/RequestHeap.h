@@ -104,8 +104,9 @@ struct FreeLists {
   }
 };
 
-/// The heap of the calling thread, or null.
-extern __thread FreeLists *Current;
+/// The heap of the calling thread, or null. With this model, an allocation
+/// finds it and sys::PresentStack by one call.
+extern __thread FreeLists *Current __attribute__((tls_model("local-dynamic")));
 
 } // namespace heap
 

@@ -85,7 +85,8 @@ struct StackLimits {
   /// For \p Size bytes below the frame of the caller.
   explicit StackLimits(size_t Size);
 };
-extern __thread StackLimits PresentStack;
+extern __thread StackLimits PresentStack
+    __attribute__((tls_model("local-dynamic")));
 
 /// Whether the stack of the calling thread ends above \p Limit.
 inline bool isAbove(uintptr_t Limit) {
