@@ -32,6 +32,27 @@ TEST(RequestHeap, NobodyMeetsAHeapThatACrashHasBroken) {
   useHeap();
 }
 
+/// No request can reuse what the application frees in a broken heap.
+TEST(RequestHeap, OthersKeepTheirPagesAfterACrash) {
+  constexpr size_t Size = 64 << 10;
+  void *Result;
+  {
+    const sys::RequestHeapScope Scope;
+    Result = sys::allocateInRequestHeap(2 << 20);
+    if (!Result)
+      GTEST_SKIP();
+    sys::abandonRequestHeap();
+    void *const Block = sys::allocateInRequestHeap(Size);
+    std::memset(Block, 1, Size);
+    sys::freeInRequestHeap(Block);
+  }
+  sys::freeInRequestHeap(Result);
+  sys::collectFreedMemory();
+  const sys::RequestHeapScope Scope;
+  // New pages would be zero.
+  EXPECT_EQ(static_cast<char *>(sys::allocateInRequestHeap(Size))[Size / 2], 1);
+}
+
 /// Some allocators put a tag into the highest byte of an address.
 TEST(RequestHeap, LeavesTaggedAddressesToOtherAllocators) {
   const sys::RequestHeapScope Scope;
