@@ -97,7 +97,9 @@ sys::ForkedChild::start(function_ref<void(int Pipe)> Work) {
   if (!Id) {
     beginChild(Parent);
     ::close(Ends[0]);
-    Work(Ends[1]);
+    // Without this, an internal error would continue in the frames of the
+    // parent, with the application's code.
+    runRecoverable([&] { Work(Ends[1]); });
     _exit(0);
   }
   ::close(Ends[1]);

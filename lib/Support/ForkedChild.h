@@ -51,8 +51,8 @@ public:
   };
 
   /// Runs \p Work in a child, which writes its reply to \p Pipe, and waits for
-  /// the start of the reply. A fault ends the child, and so does the end of its
-  /// parent.
+  /// the start of the reply. A fault, an internal error or the end of its
+  /// parent ends the child.
   ForkedChild(function_ref<void(int Pipe)> Work,
               Optional<unsigned> Milliseconds);
   /// Kills it: a child has nothing to save.

@@ -2,7 +2,6 @@
 
 #include "Support/TrialRun.h"
 #include "Support/ForkedChild.h"
-#include "Support/Recovery.h"
 #include "llvm/ADT/StringRef.h"
 #include <fcntl.h>
 #include <sys/resource.h>
@@ -37,10 +36,8 @@ static void limitMemory(rlim_t Additional) {
 bool sys::succeedsInChild(function_ref<bool()> Work, unsigned Seconds) {
   const auto Try = [Work](int Pipe) {
     limitMemory(rlim_t(2) << 30);
-    runRecoverable([&] {
-      if (Work())
-        (void)!::write(Pipe, "", 1);
-    });
+    if (Work())
+      (void)!::write(Pipe, "", 1);
   };
   const ForkedChild Child(Try, Seconds * 1000);
   switch (Child.getStatus()) {

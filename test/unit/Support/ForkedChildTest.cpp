@@ -1,4 +1,5 @@
 #include "Support/ForkedChild.h"
+#include "Support/Recovery.h"
 #include "gtest/gtest.h"
 #include <chrono>
 #include <unistd.h>
@@ -23,4 +24,22 @@ TEST(ForkedChild, EndsWhileAnotherProcessHasItsPipe) {
     EXPECT_FALSE(Child.read(Reply, 2));
   }
   EXPECT_LT(Clock::now() - Start, std::chrono::seconds(3));
+}
+
+/// It doesn't continue with the work of its parent.
+TEST(ForkedChild, EndsByAnInternalError) {
+  int Pipe;
+  const auto Fail = [&](int End) {
+    Pipe = End;
+    KCLC_UNREACHABLE("jumps");
+  };
+  const auto Run = [&] {
+    const sys::ForkedChild Child(Fail, None);
+    char Reply;
+    EXPECT_FALSE(Child.read(&Reply, 1));
+  };
+  sys::runRecoverable(Run, [&] {
+    (void)!write(Pipe, "a", 1);
+    _exit(0);
+  });
 }
