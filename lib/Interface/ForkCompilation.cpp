@@ -33,6 +33,8 @@ private:
 
   const CompilationModelData &Data;
   NamedOptionsLease NamedOptions;
+  /// Not in a stack frame, since an internal error would leave it running.
+  Optional<sys::ForkedChild> Child;
   /// Runs in this process: there is no child, and the options don't ask for
   /// one.
   std::unique_ptr<CompilationModel> Basic;
@@ -98,10 +100,10 @@ HandlePtr ForkCompilation::run(Operation Run, const char *ForkError) {
   }
   // No other thread may be setting options while the process is copied.
   NamedOptions.take();
-  sys::ForkedChild Child(
-      [&](int Pipe) { runInChild(Run, PipeConnection(Pipe)); }, Milliseconds);
-  const char *Error = describe(Child.getStatus(), ForkError);
-  if (Error && Child.getStatus() != sys::ForkedChild::HasTimedOut &&
+  Child.emplace([&](int Pipe) { runInChild(Run, PipeConnection(Pipe)); },
+                Milliseconds);
+  const char *Error = describe(Child->getStatus(), ForkError);
+  if (Error && Child->getStatus() != sys::ForkedChild::HasTimedOut &&
       !find_option(Data.Options, "-kstr-fork-compilation")) {
     NamedOptions.giveBack();
     Basic = CreateBasicCompilation(Data);
@@ -109,9 +111,9 @@ HandlePtr ForkCompilation::run(Operation Run, const char *ForkError) {
   }
   if (Error)
     return fail(clanglib::ProcessFailure, Error);
-  PipeConnection Pipe(Child);
+  PipeConnection Pipe(*Child);
   HandlePtr Reply = HandleSerializer(Pipe).read();
-  const int Status = Child.awaitEnd();
+  const int Status = Child->awaitEnd();
   if (!Reply)
     return makeRefusal("The compiler's process ended without a result\n");
   if (!Status || Reply->kind == CL_COMPILER_HANDLE_NONE)

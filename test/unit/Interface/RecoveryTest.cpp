@@ -227,6 +227,16 @@ TEST(Recovery, FailedAllocationEndsOnlyTheRequest) {
   }
 }
 
+TEST(Recovery, FailedAllocationLeavesNoChild) {
+  Compiler C;
+  for (long Count = 1, Left = 0; Left == 0; ++Count) {
+    AllocationsLeft = Count;
+    const Handle H = C.compile(Kernel, "-DN=1 -kstr-fork-compilation");
+    Left = AllocationsLeft.exchange(-1);
+  }
+  EXPECT_EQ(waitpid(-1, nullptr, __WALL | WNOHANG), -1);
+}
+
 TEST(Recovery, RequestsLeaveNothingBehind) {
   Compiler C;
   const auto MakePrograms = [&](unsigned Count) {
