@@ -1,4 +1,5 @@
 #include "Compiler.h"
+#include "kclc/back_end.h"
 #include "gtest/gtest.h"
 #include <atomic>
 #include <csignal>
@@ -235,6 +236,39 @@ TEST(Recovery, FailedAllocationLeavesNoChild) {
     Left = AllocationsLeft.exchange(-1);
   }
   EXPECT_EQ(waitpid(-1, nullptr, __WALL | WNOHANG), -1);
+}
+
+TEST(Recovery, FailedAllocationMakesNoHalfOfAShader) {
+  KGPUCompilerDesc Table;
+  LoadLLC(&Table);
+  llclib_instance *const Instance = Table.LLCLibCreate("kgpu");
+  const int32_t ChipId = Chip, Text = 0;
+  Table.LLCSetOption(Instance, OPT_CHIP_ID, &ChipId);
+  Table.LLCSetOption(Instance, OPT_FILE_TYPE, &Text);
+  /// Returns an empty text after an error.
+  const auto Compile = [&] {
+    static constexpr char Source[] = "define void @main() {\n  ret void\n}";
+    char *Output;
+    unsigned Size;
+    const int Error = Table.LLCCompileBitcode(
+        Instance, Source, sizeof(Source) - 1, &Output, &Size, nullptr);
+    const long Left = AllocationsLeft.exchange(-1);
+    const std::string Result(Output, Error ? 0 : Size);
+    if (!Error)
+      cl_compiler_program_free_binary(Output);
+    return std::make_pair(Result, Left);
+  };
+  const std::string Good = Compile().first;
+  testing::internal::CaptureStderr();
+  for (long Count = 1, Left = 0; Left == 0; ++Count) {
+    AllocationsLeft = Count;
+    std::string Result;
+    std::tie(Result, Left) = Compile();
+    EXPECT_TRUE(Result.empty() || Result == Good) << Count;
+    EXPECT_EQ(Compile().first, Good);
+  }
+  testing::internal::GetCapturedStderr();
+  Table.LLCLibDestroy(Instance);
 }
 
 TEST(Recovery, RequestsLeaveNothingBehind) {
