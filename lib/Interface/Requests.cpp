@@ -9,7 +9,6 @@
 #include "Driver/Instance.h"
 #include "Interface/CompilationModel.h"
 #include "Interface/FailedRequest.h"
-#include "Support/CapturedErrors.h"
 #include "Support/Recovery.h"
 #include "Support/RequestHeap.h"
 #include "Support/RequestThread.h"
@@ -87,7 +86,6 @@ runRequest(const CompilationModelData &Data,
     Result = Handle.release();
   };
   const auto CleanUp = [&] {
-    CapturedErrors::abandon();
     // Objects may be broken after a crash, so that reading or freeing them may
     // crash, too. The instance must be left all the same, or it could serve no
     // other request.

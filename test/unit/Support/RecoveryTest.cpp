@@ -1,4 +1,5 @@
 #include "Support/Recovery.h"
+#include "Support/CapturedErrors.h"
 #include "llvm/Support/ErrorHandling.h"
 #include "gtest/gtest.h"
 #include <langinfo.h>
@@ -47,6 +48,15 @@ TEST(Recovery, EveryThreadHasAFrameAndFatalErrorsUseIt) {
   for (std::thread &T : Threads)
     T.join();
   EXPECT_EQ(Recovered, 2000);
+}
+
+/// Its object was in a skipped stack frame.
+TEST(Recovery, ErrorsEndTheCaptureOfMessages) {
+  EXPECT_FALSE(sys::runRecoverable([] {
+    const CapturedErrors Captured(nulls());
+    KCLC_UNREACHABLE("jumps");
+  }));
+  EXPECT_EQ(CapturedErrors::getCurrent(), nullptr);
 }
 
 TEST(Recovery, CallersLanguageIsHarmless) {
