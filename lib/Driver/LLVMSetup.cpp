@@ -109,8 +109,6 @@ __attribute__((constructor)) static void finishBeforeForks() {
   sys::callInChildren(forgetForks);
 }
 
-bool llvm::isLLVMInitialized() { return Progress & HasBegun; }
-
 void llvm::initializeLLVM() {
   static const bool Done = initialize();
   (void)Done;

@@ -10,9 +10,6 @@ namespace llvm {
 /// request changed them.
 void initializeLLVM();
 
-/// Whether initializeLLVM() has begun.
-bool isLLVMInitialized();
-
 /// Prints the timings of -time-passes, unless a request still runs.
 void printTimings();
 

@@ -89,6 +89,7 @@ __attribute__((destructor)) static void unload() {
     // Their callers still have to return from the library.
     usleep(200000);
   }
+  sys::endRequestThreads();
   while (ExitFunction *Last = Latest) {
     Latest = Last->Earlier;
     Last->Function(Last->Object);
