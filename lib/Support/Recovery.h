@@ -21,9 +21,7 @@
 #define KCLC_SUPPORT_RECOVERY_H
 
 #include "llvm/ADT/STLExtras.h"
-#include <cfenv>
 #include <csetjmp>
-#include <locale.h>
 
 namespace llvm {
 
@@ -42,8 +40,6 @@ namespace llvm {
 #define KCLC_UNREACHABLE(Reason) ::llvm::LLVMAssert(Reason, __FILE__, __LINE__)
 
 namespace sys {
-
-class JMPBUFWrapper;
 
 namespace Exceptions {
 /// Returns the innermost jump buffer of this thread, or null without a frame.
@@ -67,47 +63,10 @@ bool ranOutOfMemory();
 bool hasRefusedProgram();
 } // namespace Exceptions
 
-/// A recovery frame. Use runRecoverable() unless the entry point has to do
-/// something between the jump and its return.
-class JMPBUFWrapper {
-public:
-  /// \p CleanUp frees the objects of the request. It runs at most once, before
-  /// a jump to this frame, and must not rely on open locks.
-  explicit JMPBUFWrapper(function_ref<void()> CleanUp = nullptr);
-  ~JMPBUFWrapper() { clearSETJMPBuf(); }
-  JMPBUFWrapper(const JMPBUFWrapper &) = delete;
-  JMPBUFWrapper &operator=(const JMPBUFWrapper &) = delete;
-
-  bool success() const { return true; }
-  /// Ends the frame before its destructor does.
-  void clearSETJMPBuf();
-
-private:
-  friend void Exceptions::invoke_LONGJMP(const char *);
-  friend std::jmp_buf *Exceptions::get_currthrd_SETJMP_buf();
-  friend const char *Exceptions::get_currthrd_SETJMP_reason();
-  friend void Exceptions::outOfMemory(const char *);
-  friend bool Exceptions::ranOutOfMemory();
-  friend void Exceptions::refuseProgram(const char *);
-  friend bool Exceptions::hasRefusedProgram();
-
-  std::jmp_buf Buffer;
-  JMPBUFWrapper *const Previous;
-  /// Has the state of the last jump. Not in thread-local variables: all threads
-  /// of the application need memory for these.
-  JMPBUFWrapper &Outermost;
-  function_ref<void()> CleanUp;
-  std::fenv_t CallersEnvironment;
-  const locale_t CallersLocale;
-  bool Done = false;
-  bool OutOfMemory = false;
-  bool ProgramRefused = false;
-  char Reason[257];
-};
-
 /// Runs \p Work in a recovery frame. Returns false if an internal error has
-/// ended it, after \p CleanUp. Its results must be in memory that the caller
-/// owns and has initialised.
+/// ended it. Its results must be in memory that the caller owns and has
+/// initialised. \p CleanUp frees the objects of the request. It runs at most
+/// once, before the jump, and must not rely on open locks.
 bool runRecoverable(function_ref<void()> Work,
                     function_ref<void()> CleanUp = nullptr);
 
