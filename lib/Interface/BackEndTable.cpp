@@ -3,6 +3,7 @@
 #include "Chip/TargetFeatures.h"
 #include "Driver/Bitcode.h"
 #include "Driver/Generate/BackEnd.h"
+#include "Driver/Options/NamedOptions.h"
 #include "Formats/CLPrintf.h"
 #include "IR/Intrinsics/IRVerifier.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
@@ -79,6 +80,8 @@ static int compile(llclib &Instance, Module &M, char **Output, unsigned *Size,
     Result = Status;
   };
   sys::runOnRequestThread([&] {
+    NamedOptionsLease NamedOptions;
+    NamedOptions.take();
     KContext *Previous = getGlobalContextIfAvailable();
     sys::runRecoverable(Run, [&] {
       reportError(Instance, sys::Exceptions::get_currthrd_SETJMP_reason());
