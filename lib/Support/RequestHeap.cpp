@@ -453,7 +453,9 @@ bool sys::freeInRequestHeap(void *Memory) {
   return H;
 }
 
-bool sys::isLargeRequest() { return Current && getCurrent()->isLarge(); }
+bool sys::isLargeRequest() {
+  return Current && (getCurrent()->Previous || getCurrent()->isLarge());
+}
 
 void sys::abandonRequestHeap() {
   if (!Current)
