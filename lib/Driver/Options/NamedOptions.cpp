@@ -64,15 +64,12 @@ static Optional<bool> readFlag(StringRef Value) {
       .Default(None);
 }
 
-/// These options print a text and end the process, read options from a file,
-/// make the scheduler wait for ever, or have an invalid value.
+/// These options print a text and end the process, read options from a file, or
+/// have an invalid value.
 static bool isRefused(StringRef Argument) {
   if (Argument.startswith("@"))
     return true;
   const auto [Name, Value] = Argument.ltrim('-').split('=');
-  unsigned Limit;
-  if (Name == "misched-limit" && !Value.getAsInteger(0, Limit) && !Limit)
-    return true;
   for (const auto &Other : OtherNames)
     if (Name == Other.Name && !readFlag(Value))
       return true;
@@ -239,6 +236,16 @@ static void dropEarlier(std::vector<std::string> &Texts, StringRef Argument) {
     });
 }
 
+static bool isBelow(StringRef Name, unsigned Limit) {
+  const cl::Option *Known = cl::getRegisteredOptions().lookup(Name);
+  return Known && *static_cast<const cl::opt<unsigned> *>(Known) < Limit;
+}
+
+/// With these limits, passes never end.
+static bool hasEndlessLimit() {
+  return isBelow("misched-limit", 1) || isBelow("lsr-complexity-limit", 2);
+}
+
 static bool parse(StringRef Arguments, raw_ostream &Log) {
   const char *Program = "kclc (LLVM option parsing)";
   std::vector<std::string> Texts{Program};
@@ -266,7 +273,8 @@ static bool parse(StringRef Arguments, raw_ostream &Log) {
     // The parser reports invalid values only to standard error.
     CapturedErrors Captured(ErrorStream);
     if (cl::ParseCommandLineOptions(Argv.size(), Argv.data(), "",
-                                    &ErrorStream)) {
+                                    &ErrorStream) &&
+        !hasEndlessLimit()) {
       KGPU::warnOfUnknownPasses(Log);
       return true;
     }

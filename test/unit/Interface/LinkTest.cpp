@@ -308,7 +308,8 @@ TEST(Link, NamedOptionsStandBehindTheOthers) {
   for (const char *Bad :
        {"-llvm -stats", "-w -llvm -no-such-option", "-w -llvm -help",
         "-w -llvm -hidden", "-w -llvm @/dev/zero", "-w -llvm -unroll-count=x",
-        "-w -llvm value", "-w -llvm -misched-limit=0"}) {
+        "-w -llvm value", "-w -llvm -misched-limit=0",
+        "-w -llvm -lsr-complexity-limit 1"}) {
     Handle H = C.link({}, Bad);
     EXPECT_EQ(codeOf(H), CL_COMPILER_OPTION_ERROR) << Bad;
     EXPECT_NE(logOf(H), "");
