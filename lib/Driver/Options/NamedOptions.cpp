@@ -73,8 +73,9 @@ static bool isRefused(StringRef Argument) {
   for (const auto &Other : OtherNames)
     if (Name == Other.Name && !readFlag(Value))
       return true;
-  // The short option for help may be followed by any letters.
-  return Name == "version" || Name.startswith("help") ||
+  // The short option for help may be followed by any letters. LLVM registers it
+  // when it parses the first options.
+  return Name == "version" || Name == "h" || Name.startswith("help") ||
          (Name.startswith("h") && !cl::getRegisteredOptions().count(Name));
 }
 

@@ -323,6 +323,7 @@ TEST(Link, NamedOptionsStandBehindTheOthers) {
         codeOf(C.link({}, (std::string("-w -llvm -") + Accepted).c_str())),
         CL_COMPILER_NO_RESULT)
         << Accepted;
+  EXPECT_EQ(codeOf(C.link({}, "-w -llvm -h")), CL_COMPILER_OPTION_ERROR);
   // They hold for later requests, until others are set.
   const char *Unused = "kernel void k(int a) { a; }";
   EXPECT_NE(logOf(C.compile(Unused)), "Pass");
