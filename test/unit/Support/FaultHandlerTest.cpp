@@ -5,6 +5,7 @@
 #include "gtest/gtest.h"
 #include <atomic>
 #include <csignal>
+#include <dlfcn.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -53,6 +54,19 @@ static struct sigaction install(Handler *New, int Flags = 0) {
 
 static void restore(const struct sigaction &Former) {
   sigaction(SIGSEGV, &Former, nullptr);
+}
+
+/// What another thread does just before the library changes a handler.
+static void (*InBetween)() = nullptr;
+
+extern "C" int sigaction(int Signal, const struct sigaction *New,
+                         struct sigaction *Old) noexcept {
+  static const auto Real =
+      reinterpret_cast<decltype(&sigaction)>(dlsym(RTLD_NEXT, "sigaction"));
+  if (New && Signal == SIGSEGV)
+    if (const auto Change = std::exchange(InBetween, nullptr))
+      Change();
+  return Real(Signal, New, Old);
 }
 
 /// An emulator adds a line of its own when the process ends.
@@ -184,6 +198,22 @@ static const struct {
                 64 << 10, PROT_NONE);
        const stack_t Alternate = {Small + (200 << 10), 0, 16 << 10};
        sigaltstack(&Alternate, nullptr);
+       crash();
+     },
+     "^<a[^<]*$"},
+    {"reporter while a request begins",
+     [] {
+       InBetween = installReporter;
+       const Request R;
+       crash();
+     },
+     "^<a[^<]*$"},
+    {"reporter while a request ends",
+     [] {
+       {
+         const Request R;
+         InBetween = installReporter;
+       }
        crash();
      },
      "^<a[^<]*$"},
