@@ -182,12 +182,13 @@ void CallChecker::check(CallExpr &Call) {
 
 /// Whether overload resolution has converted the pointer \p Argument to one
 /// with another pointee type. C allows that with a warning, but the function
-/// would access the wrong type.
+/// would access the wrong type. Pointers to void convert to any other.
 bool CallChecker::hasWrongPointee(const Expr *Argument) {
   const auto *Cast = dyn_cast<ImplicitCastExpr>(Argument);
   return Cast && Cast->getCastKind() == CK_BitCast &&
          Cast->getType()->isPointerType() &&
-         !Cast->getType()->getPointeeType()->isVoidType();
+         !Cast->getType()->isVoidPointerType() &&
+         !Cast->getSubExpr()->getType()->isVoidPointerType();
 }
 
 /// Reports packets in constant memory, and const ones that read_pipe would

@@ -366,6 +366,10 @@ TEST(Messages, BuiltinCalls) {
       {120, "void f(global half *p, float4 v) { vstore4(v, 0, p); }",
        "note: with these other arguments the pointer has to be "
        "'__global float *', not '__global half *'"},
+      {120,
+       "void f(global void *p, void *q, float4 v) { atomic_add(p, 1u); "
+       "vstore_half4(v, 0, p); frexp(v, q); }",
+       ""},
       {100, "void f(local int *p) { atom_add(p, 1); }",
        "Calling atom_add requires that the cl_khr_local_int32_base_atomics "
        "extension is enabled."},
