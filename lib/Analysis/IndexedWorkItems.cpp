@@ -81,20 +81,22 @@ static bool isSmallConstant(const Value &V, const PathFacts &Known) {
 }
 
 /// Strips extensions, small constant addends and constant factors from \p V.
-/// None of them can turn a large value into a small one.
-static const Value &stripScaleAndOffset(const Value &V,
-                                        const PathFacts &Known) {
+/// None of them can turn a large value into a small one. Only looks through
+/// operations that reverse the order of values if \p MayReverse is set.
+static const Value &stripScaleAndOffset(const Value &V, const PathFacts &Known,
+                                        bool MayReverse) {
   const Value *Count = &V, *X, *Y;
   const APInt *C;
   while (match(Count, m_ZExtOrSExt(m_Value(X))) ||
          (match(Count, m_Add(m_Value(X), m_Value(Y))) &&
           (isSmallConstant(*Y, Known) ||
            (std::swap(X, Y), isSmallConstant(*Y, Known)))) ||
-         ((match(Count, m_Sub(m_APInt(C), m_Value(X))) ||
+         (((MayReverse && match(Count, m_Sub(m_APInt(C), m_Value(X)))) ||
            (match(Count, m_Or(m_Value(X), m_APInt(C))) &&
             MaskedValueIsZero(X, *C, Known.DL))) &&
           C->isSignedIntN(SmallBits)) ||
-         match(Count, m_NSWMul(m_Value(X), m_APInt(C))) ||
+         (match(Count, m_NSWMul(m_Value(X), m_APInt(C))) &&
+          (MayReverse || C->isNonNegative())) ||
          match(Count, m_NSWShl(m_Value(X), m_APInt(C))))
     Count = X;
   return *Count;
@@ -103,8 +105,10 @@ static const Value &stripScaleAndOffset(const Value &V,
 /// A bit for the dimension if \p Index is its global ID, scaled and offset by
 /// constants; otherwise 0. Large IDs could cancel out in a sum of two, or with
 /// a stride that may be 0.
-static unsigned getDimension(const Value &Index, const PathFacts &Known) {
-  const auto *Call = dyn_cast<CallInst>(&stripScaleAndOffset(Index, Known));
+static unsigned getDimension(const Value &Index, const PathFacts &Known,
+                             bool MayReverse = true) {
+  const auto *Call =
+      dyn_cast<CallInst>(&stripScaleAndOffset(Index, Known, MayReverse));
   const auto *Dimension =
       Call && KGPU::getIntrinsicID(*Call) == Intrinsic::opencl_get_global_id
           ? dyn_cast<ConstantInt>(Call->getArgOperand(0))
@@ -179,18 +183,32 @@ static bool hasEffect(const BasicBlock &Block) {
   });
 }
 
-/// Whether \p Condition is a signed upper bound of a global ID, or several:
-/// negative IDs pass.
-static bool isUpperLimit(Value &Condition, const PathFacts &Known) {
+/// Whether \p Test is a signed upper bound of a global ID: negative IDs pass.
+/// The bound must not depend on IDs: it could be negative if they are.
+static bool isUpperLimit(const Value &Test, const PathFacts &Known) {
+  ICmpInst::Predicate Predicate;
+  const Value *Id, *Limit;
+  if (!match(&Test, m_ICmp(Predicate, m_Value(Id), m_Value(Limit))))
+    return false;
+  if (Predicate == ICmpInst::ICMP_SGT)
+    std::swap(Id, Limit);
+  else if (Predicate != ICmpInst::ICMP_SLT)
+    return false;
+  return getDimension(*Id, Known, /*MayReverse=*/false) &&
+         KGPU::acceptsSources(*Limit, [](const Value &V) {
+           const auto *Call = dyn_cast<CallInst>(&V);
+           return Call && KGPU::getIntrinsicID(*Call) ==
+                              Intrinsic::opencl_get_global_id
+                      ? KGPU::Verdict::Refused
+                      : KGPU::Verdict::Open;
+         });
+}
+
+/// Whether \p Condition is an upper limit, or the conjunction of several.
+static bool hasOnlyUpperLimits(Value &Condition, const PathFacts &Known) {
   const auto Tests = KGPU::getParts(Condition, KGPU::splitAnd);
   return Tests && all_of(*Tests, [&](const Value *Test) {
-           ICmpInst::Predicate Predicate;
-           const Value *A, *B;
-           return match(Test, m_ICmp(Predicate, m_Value(A), m_Value(B))) &&
-                  ((Predicate == ICmpInst::ICMP_SLT &&
-                    getDimension(*A, Known)) ||
-                   (Predicate == ICmpInst::ICMP_SGT &&
-                    getDimension(*B, Known)));
+           return isUpperLimit(*Test, Known);
          });
 }
 
@@ -239,7 +257,7 @@ unsigned KGPU::getIndexedDimensions(const Function &F) {
     const auto *Branch = dyn_cast<BranchInst>(End);
     const bool IsConditional = Branch && Branch->isConditional();
     const bool IsLimited =
-        IsConditional && isUpperLimit(*Branch->getCondition(), Known);
+        IsConditional && hasOnlyUpperLimits(*Branch->getCondition(), Known);
     const Constant *KnownCondition =
         IsConditional ? getConstant(*Branch->getCondition(), Known) : nullptr;
     for (unsigned N = 0; N != End->getNumSuccessors(); ++N) {
