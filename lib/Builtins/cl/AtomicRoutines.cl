@@ -76,7 +76,7 @@ OPERATIONS(local, __sized_local_atomic_)
 OPERATIONS(, __sized_atomic_)
 
 /// \p key is the index of the operation in this list: add, sub, and, or, xor,
-/// max, min, inc, dec.
+/// max, min, inc, dec. Signed sums wrap around, too.
 #define FETCH(SPACE, PREFIX, KEY, CHAR, INT, LONG)                             \
   void PREFIX##KEY(uint size, volatile SPACE CHAR *object, CHAR *value,        \
                    CHAR *result, int key, int order, int scope) {              \
@@ -88,8 +88,8 @@ OPERATIONS(, __sized_atomic_)
     do {                                                                       \
       if (size != 8)                                                           \
         old = (INT)old;                                                        \
-      new = key == 0 || key == 7   ? old + with                                \
-            : key == 1 || key == 8 ? old - with                                \
+      new = key == 0 || key == 7   ? (ulong)old + with                         \
+            : key == 1 || key == 8 ? (ulong)old - with                         \
             : key == 2             ? old &with                                 \
             : key == 3             ? old | with                                \
             : key == 4             ? old ^ with                                \

@@ -36,7 +36,7 @@
   }
 
 OPERATION(xchg, long, operand)
-OPERATION(add, long, old + operand)
+OPERATION(add, ulong, old + operand) // Wraps around, also for signed objects.
 OPERATION(and, long, old &operand)
 OPERATION(or, long, old | operand)
 OPERATION(xor, long, old ^ operand)

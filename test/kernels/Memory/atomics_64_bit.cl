@@ -2,6 +2,7 @@
 // The results don't depend on the order of the work-items.
 void combine(volatile atomic_long *all, long x) {
   atomic_fetch_add(&all[0], x << 30);
+  atomic_fetch_add(&all[0], 1L << 63); // 32 work-items: changes nothing.
   atomic_fetch_sub(&all[1], x << 20 | 1);
   atomic_fetch_xor(&all[2], x * 0x123456789abL);
   atomic_fetch_or(&all[3], 1L << (x & 63));
