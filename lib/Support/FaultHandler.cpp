@@ -24,12 +24,9 @@
 using namespace llvm;
 
 /// Sanitizers report faults themselves.
-#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer) ||     \
-    __has_feature(memory_sanitizer)
-static constexpr bool IsEnabled = false;
-#else
-static constexpr bool IsEnabled = true;
-#endif
+static constexpr bool IsEnabled = !__has_feature(address_sanitizer) &&
+                                  !__has_feature(thread_sanitizer) &&
+                                  !__has_feature(memory_sanitizer);
 
 static void onFault(unsigned Number, int Signal, siginfo_t &Info,
                     ucontext_t &Context);

@@ -388,11 +388,7 @@ __thread FreeLists *sys::heap::Current = nullptr;
 static Heap *getCurrent() { return static_cast<Heap *>(Current); }
 
 /// Sanitizers need an allocator of their own.
-#if __has_feature(address_sanitizer)
-static constexpr bool IsEnabled = false;
-#else
-static constexpr bool IsEnabled = true;
-#endif
+static constexpr bool IsEnabled = !__has_feature(address_sanitizer);
 
 sys::RequestHeapScope::RequestHeapScope() {
   if (IsEnabled)
