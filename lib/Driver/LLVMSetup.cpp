@@ -3,6 +3,7 @@
 #include "Driver/LLVMSetup.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Driver/Generate/TargetPipeline.h"
+#include "Driver/Options/NamedOptions.h"
 #include "FrontEnd/KnownNames.h"
 #include "FrontEnd/VendorAttributes.h"
 #include "Pipeline/InitializePasses.h"
@@ -32,6 +33,9 @@ using namespace llvm;
 /// simultaneous requests need, and gives free memory back to the system.
 static void giveMemoryBack() {
   sys::runRecoverable([] {
+    // Another thread may be replacing all objects, since it sets options.
+    NamedOptionsLease NamedOptions;
+    NamedOptions.take();
     TargetPipeline::releaseTwins();
     releaseDuplicatePasses();
     clang::KnownNames::releaseTwins();
