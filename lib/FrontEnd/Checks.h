@@ -63,6 +63,9 @@ void flushDenormalOperands(const ASTContext &Context, Stmt &Part);
 /// contain a `continue`.
 void addLoopSteps(const ASTContext &Context, Stmt &Part);
 
+/// Makes a product of unsigned shorts unsigned if \p Part converts it to one.
+void multiplyUnsigned(const ASTContext &Context, Stmt &Part);
+
 /// Reduces the constraint of each operand of inline assembly directly in
 /// \p Part to a single alternative. Reports constraints without any, and
 /// `asm goto`.

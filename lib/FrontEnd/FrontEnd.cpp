@@ -360,6 +360,7 @@ void FrontEnd::State::handle(DeclGroupRef Declarations) {
       useGenericAddresses(S.Context, Part);
       flushDenormalOperands(S.Context, Part);
       addLoopSteps(S.Context, Part);
+      multiplyUnsigned(S.Context, Part);
       simplifyConstraints(S, Part);
       if (auto *Text = dyn_cast<GCCAsmStmt>(&Part))
         Assembly.push_back(Text);

@@ -1,4 +1,4 @@
-// 8-bit and 16-bit arithmetic wraps at every step.
+// 8-bit and 16-bit arithmetic wraps at every step, and a product of 16 bits may need all 32.
 kernel void small_integers(global uint *out, global const uchar *bytes,
                            global const short *shorts) {
   int i = get_global_id(0);
@@ -18,4 +18,8 @@ kernel void small_integers(global uint *out, global const uchar *bytes,
   uchar8 v = vload8(i, bytes) * (uchar)3 >> (uchar8)(0, 1, 2, 3, 4, 5, 6, 7);
   char8 w = rotate(as_char8(v), (char8)3) - as_char8(v).s76543210;
   out[i] = h + as_uint2(w).x * 3 + as_uint2(w / (char8)7).y;
+
+  ushort width = shorts[i], height = shorts[i + 64] | 0xc000;
+  uint product = width * height;
+  out[i + 64] = (product >> 31) + 2 * (product > 3000000000u);
 }
