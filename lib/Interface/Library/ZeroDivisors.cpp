@@ -5,12 +5,10 @@
 //
 //   int n = valid ? count : 0, mean = sum / n;
 //
-// it assumes that `valid` is true, also where the kernel stores it. In a
-// division by (2, 0, 3, 4), it drops the results of all elements.
+// it assumes that `valid` is true, also where the kernel stores it.
 //
 //===----------------------------------------------------------------------===//
 
-#include "llvm/IR/Constants.h"
 #include "llvm/IR/InstrTypes.h"
 #include "llvm/IR/PatternMatch.h"
 
@@ -18,17 +16,12 @@ using namespace llvm;
 using namespace llvm::PatternMatch;
 
 /// Returns a divisor that gives the same results where \p Divisor isn't zero.
-static Value *avoidZeros(Value *Divisor) {
+static Value *avoidZero(Value *Divisor) {
   Value *Other;
-  if (match(Divisor, m_Select(m_Value(), m_Zero(), m_Value(Other))) ||
-      match(Divisor, m_Select(m_Value(), m_Value(Other), m_Zero())))
-    return Other;
-  auto *C = dyn_cast<Constant>(Divisor);
-  if (!C || isa<ConstantExpr>(C) || C->containsConstantExpression())
-    return Divisor;
-  Constant *IsZero = ConstantExpr::getICmp(
-      CmpInst::ICMP_EQ, C, Constant::getNullValue(C->getType()));
-  return ConstantExpr::getSelect(IsZero, ConstantInt::get(C->getType(), 1), C);
+  return match(Divisor, m_Select(m_Value(), m_Zero(), m_Value(Other))) ||
+                 match(Divisor, m_Select(m_Value(), m_Value(Other), m_Zero()))
+             ? Other
+             : Divisor;
 }
 
 #define WRAP_VISITOR(FUNCTION)                                                 \
@@ -36,7 +29,7 @@ static Value *avoidZeros(Value *Divisor) {
                                             BinaryOperator &Division);         \
   extern "C" Instruction *__wrap_##FUNCTION(void *Combiner,                    \
                                             BinaryOperator &Division) {        \
-    Value *Divisor = avoidZeros(Division.getOperand(1));                       \
+    Value *Divisor = avoidZero(Division.getOperand(1));                        \
     if (Divisor == Division.getOperand(1))                                     \
       return __real_##FUNCTION(Combiner, Division);                            \
     Division.setOperand(1, Divisor);                                           \
