@@ -149,6 +149,13 @@ static void performMk4Errata230WA(MachineFunction &MF) {
   });
   if (!End && !Merge)
     return; // Not an entry function.
+  if (!Merge && Size < MinSize) {
+    // Nothing may follow the end in its block.
+    MachineBasicBlock *Padding = MF.CreateMachineBasicBlock();
+    MF.insert(std::next(End->getParent()->getIterator()), Padding);
+    End = &insertNop(*Padding, Padding->end(), End->getDebugLoc(), 0, 0);
+    ++Size;
+  }
   for (; Size < MinSize; ++Size)
     insertNopAfter(Merge ? *Merge : *End, 0);
 }

@@ -9,6 +9,10 @@
 ; RUN: run-shader --trace --options=-disable-inout-overlap %s %S/pixel.ll | FileCheck --check-prefix=LEAVE %s
 ; STAY-NOT: mov.s32s32
 ; LEAVE: (rpt1)mov.s32s32
+; An erratum requires NOPs after the end of a short vertex shader.
+; RUN: kclc-llc -chip=0x06010000 -verify-machineinstrs %s | FileCheck --check-prefix=PADDED %s
+; PADDED: END 0
+; PADDED: NOP 0, 0
 
 ; CHECK:      uv[0] = 0 0
 ; CHECK-NEXT: uv[1] = 2 0
