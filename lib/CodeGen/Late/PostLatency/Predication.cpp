@@ -211,10 +211,13 @@ static void predicate(Region R) {
   clearJoinPoint(R.WhenFalse);
   if (R.Join->pred_size() == 1)
     clearJoinPoint(R.Join);
-  // Each side falls through to the next block.
+  // Each side falls through to the next block, and reads the predicate at its
+  // end.
   for (MachineBasicBlock *Side : {First, &Last}) {
     const unsigned NumJumps = TII.removeBranch(*Side);
     KCLC_ASSERT(NumJumps <= 1 && "Inconsistent CFG");
+    if (!Side->isLiveIn(P0_0))
+      Side->addLiveIn(P0_0);
   }
   if (Second)
     First->replaceSuccessor(R.Join, Second);
