@@ -30,8 +30,8 @@ static constexpr struct {
 /// no options.
 static BoolOption *Options[std::size(Switches)];
 
-/// Passes that can't be disabled, since they lower what later passes don't
-/// support.
+/// Passes that can't be disabled: later passes or the hardware need what they
+/// do, at least for some programs.
 static constexpr StringLiteral RequiredPasses[] = {
     "always-inline",
     "globaldce",

@@ -237,6 +237,7 @@ static void dropEarlier(std::vector<std::string> &Texts, StringRef Argument) {
     });
 }
 
+/// \p Name is an option with an unsigned value.
 static bool isBelow(StringRef Name, unsigned Limit) {
   const cl::Option *Known = cl::getRegisteredOptions().lookup(Name);
   return Known && *static_cast<const cl::opt<unsigned> *>(Known) < Limit;

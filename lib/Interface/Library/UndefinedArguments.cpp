@@ -7,8 +7,8 @@
 //   out[i] = choose(valid, at);
 //
 // Clang marks all parameters with `noundef`, from which SimplifyCFG concludes
-// that `valid` is true. Here, calls don't have this attribute, but functions
-// do: in these, it allows to evaluate both operands of && and ||.
+// that `valid` is true. Here, calls don't have this attribute. Functions keep
+// it, so that passes may evaluate both operands of && and || in them.
 //
 //===----------------------------------------------------------------------===//
 
