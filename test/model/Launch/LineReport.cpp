@@ -1,79 +1,21 @@
 //===- LineReport.cpp - Print the cycles of source lines ------------------===//
 
 #include "LineReport.h"
-#include "Formats/ObjectSections.h"
+#include "../../tools/LineTable.h"
 #include "llvm/Support/Format.h"
-#include "llvm/Support/LineIterator.h"
-#include "llvm/Support/MemoryBuffer.h"
-#include "llvm/Support/Path.h"
 #include <map>
 
 using namespace llvm;
 using namespace model;
 using Share = CycleCounts::Share;
 
-namespace {
-
-/// The mapping from instructions to source lines.
-class LineTable {
-public:
-  using Line =
-      std::pair<uint32_t, uint32_t>; ///< Index of the file, line number.
-
-  explicit LineTable(const _cl_compiler_program &Program);
-  std::map<Line, Share> addUp(ArrayRef<Share> Shares) const;
-  void print(raw_ostream &OS, Line L) const;
-
-private:
-  ArrayRef<KGPUSrcCodeMapEntry> Entries;
-  ArrayRef<KGPUSrcCodeFilePath> Files;
-};
-
-} // namespace
-
-LineTable::LineTable(const _cl_compiler_program &Program) {
-  const auto Section = findSection(getObjectBytes(*Program.obj_buffer),
-                                   SECT_SRC_CODE_INTERLEAVE);
-  if (!Section || !Section->Count)
-    return;
-  const auto *Counts = recordAt<KGPUObj::u32>(Section->Bytes, 0, 2);
-  const size_t Start = 2 * sizeof(*Counts);
-  Entries = {recordAt<KGPUSrcCodeMapEntry>(Section->Bytes, Start, Counts[1]),
-             Counts[1]};
-  Files = {recordAt<KGPUSrcCodeFilePath>(
-               Section->Bytes, Start + Entries.size() * sizeof(Entries[0]),
-               Counts[0]),
-           Counts[0]};
-}
-
-std::map<LineTable::Line, Share>
-LineTable::addUp(ArrayRef<Share> Shares) const {
-  std::map<Line, Share> Sums;
-  const KGPUSrcCodeMapEntry *Next = Entries.begin();
-  Line Current(~0u, 0);
-  for (uint32_t Position = 0; Position < Shares.size(); ++Position) {
-    for (; Next != Entries.end() && Next->PC <= Position; ++Next)
-      Current = {Next->FileIndex, Next->Line};
-    Sums[Current] += Shares[Position];
-  }
+/// Adds up the shares of the instructions of each line.
+static std::map<LineTable::Line, Share> addUp(const LineTable &Table,
+                                              ArrayRef<Share> Shares) {
+  std::map<LineTable::Line, Share> Sums;
+  for (uint32_t Position = 0; Position < Shares.size(); ++Position)
+    Sums[Table.find(Position)] += Shares[Position];
   return Sums;
-}
-
-void LineTable::print(raw_ostream &OS, Line L) const {
-  if (L.first >= Files.size()) {
-    OS << "no line\n";
-    return;
-  }
-  const StringRef Path = Files[L.first].Path;
-  OS << sys::path::filename(Path) << ':' << L.second;
-  if (const auto File = MemoryBuffer::getFile(Path)) {
-    line_iterator Text(**File, /*SkipBlanks=*/false);
-    while (!Text.is_at_end() && Text.line_number() != L.second)
-      ++Text;
-    if (!Text.is_at_end())
-      OS << "  " << Text->trim();
-  }
-  OS << '\n';
 }
 
 void model::printLines(const CycleCounts &C, const Footprint &Needs,
@@ -91,7 +33,7 @@ void model::printLines(const CycleCounts &C, const Footprint &Needs,
      << Limits[Cost.Limit] << "\n  share    busy   waits  memory\n";
 
   const LineTable Table(Program);
-  const auto Sums = Table.addUp(C.Shares);
+  const auto Sums = addUp(Table, C.Shares);
   std::vector<std::pair<LineTable::Line, Share>> Lines(Sums.begin(),
                                                        Sums.end());
   llvm::stable_sort(Lines, [&](const auto &A, const auto &B) {
