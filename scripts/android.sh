@@ -42,6 +42,6 @@ build_llvm() {
     -DLLVM_ENABLE_PROJECTS=clang -DLLVM_TARGETS_TO_BUILD= -DLLVM_ENABLE_RTTI=ON \
     -DLLVM_ENABLE_{WARNINGS,ZLIB,TERMINFO,LIBXML2,LIBEDIT}=OFF -DLLVM_INCLUDE_{TESTS,BENCHMARKS,DOCS,EXAMPLES}=OFF
   mapfile -t archives < <(grep -oE 'lib/lib(LLVM|clang)\w+\.a' "$BUILD/build.ninja" | sort -u)
-  [ -e "$BUILD/libkclc.so" ] || say "Building LLVM for Android, which takes some 20 minutes on 8 cores; details are in $llvm/build.log"
+  [ -e "$BUILD/libkclc.so" ] || say "Building LLVM for Android, which takes some 20 minutes on 8 cores"
   compile "$llvm" "${archives[@]}" install-{llvm,clang}-headers
 }

@@ -12,7 +12,10 @@ fail() { say "error: $*"; exit 1; }
 source "$ROOT/scripts/packages.sh"
 
 # require_file NAME: fails if there is no such file. To be called before the build.
-require_file() { [ -e "$1" ] && [ ! -d "$1" ] || fail "there is no file $1"; }
+require_file() {
+  [ -e "$1" ] || fail "there is no file $1"
+  [ ! -d "$1" ] || fail "$1 is a folder, not a file"
+}
 
 # require_chip NAME: fails if there is no such chip. The compiler checks numbers.
 require_chip() {
@@ -36,16 +39,23 @@ unlock() { exec 9>&-; }
 # run_ninja FOLDER TARGETS...: runs ninja, and prints its messages without the progress.
 run_ninja() { ninja -C "$@" 2>&1 9>&- | read_messages "$1/build.log"; }
 
-# read_messages LOG: copies the output of ninja to LOG, and prints it without the progress. Long
-# builds report each tenth.
+# read_messages LOG: copies the output of ninja to LOG, and prints it without the progress. Builds
+# that take more than two seconds report each tenth.
 read_messages() {
   trap '' INT HUP TERM # keeps the lock until ninja, which still writes after a signal, ends
-  local line tenths=0
-  while IFS= read -r line; do
+  local line status tenths=0 is_long='' start=$SECONDS
+  while true; do
+    IFS= read -r -t 1 line && status=0 || status=$?
+    if [ ! "$is_long" ] && ((SECONDS - start > 2)); then
+      say "Building; details are in $1"
+      is_long=1
+    fi
+    ((status <= 128)) || continue # no line within a second
+    ((status == 0)) || break
     printf '%s\n' "$line" >&3 2>/dev/null # the disk may be full
     if [[ $line =~ ^\[([0-9]+)/([0-9]+)\] ]]; then
       local built=${BASH_REMATCH[1]} all=${BASH_REMATCH[2]}
-      if ((all > 100 && 10 * built / all > tenths)); then
+      if [ "$is_long" ] && ((10 * built / all > tenths)); then
         tenths=$((10 * built / all))
         say "  $tenths of 10 parts built"
       fi
@@ -97,7 +107,7 @@ build() {
   install_packages
   lock "$BUILD"
   configure "$ROOT" "$BUILD" "${CMAKE_OPTIONS[@]}"
-  [ -e "$BUILD/build.log" ] || say "Building, which takes minutes on many cores and half an hour on two; details are in $BUILD/build.log"
+  [ -e "$BUILD/build.log" ] || say "The first build takes minutes on many cores, and half an hour on two"
   compile "$BUILD" "$@"
   unlock
 }

@@ -43,8 +43,11 @@ apt_install() (
     debian_12_source deb >"$folder/etc/sources.list.d/debian-12.list"
     printf '%s\n' "Package: *" "Pin: release n=bookworm" "Pin-Priority: 100" >"$folder/etc/preferences.d/debian-12"
     options+=(-o "Dir::Etc=$folder/etc" -o "Dir::State::lists=$folder/lists" -o "Dir::Cache=$folder/cache")
-    run_apt "$log" "${options[@]}" update --error-on=any ||
+    run_apt "$log" "${options[@]}" update --error-on=any || {
+      # Of a server without Debian 12, apt says that it has no release file.
+      [[ $(apt_error "$log") != "Failed to fetch"* ]] || fail "the packages could not be downloaded: $(apt_error "$log")"
       fail "the package sources of this system don't have ${unknown[*]}, and their server doesn't have Debian 12: $(apt_error "$log") On Ubuntu, the component universe may have them."
+    }
   fi
   DEBIAN_FRONTEND=noninteractive run_apt "$log" "${options[@]}" install -y --no-install-recommends "$@" ||
     fail "the packages could not be installed: $(apt_error "$log")"
@@ -67,11 +70,16 @@ install_packages() {
   command -v apt-get >/dev/null || fail "packages are missing, and this system has no apt-get to install them: ${missing[*]}"
   if [ "$(id -u)" -eq 0 ]; then
     say "Installing packages, which may take a few minutes: ${missing[*]}"
-    apt_install "${missing[@]}" || exit
-  else
-    command -v sudo >/dev/null || fail "packages are missing; as root, run $(printf %q "$ROOT/scripts/install-packages")"
-    sudo -p "Packages are missing. To install them, enter the password of %p: " "$ROOT/scripts/install-packages" || exit
+    apt_install "${missing[@]}" || exit 2 # sudo itself fails with 1
+    return
   fi
+  local status=1
+  if command -v sudo >/dev/null; then
+    sudo -p "Packages are missing. To install them, enter the password of %p: " "$ROOT/scripts/install-packages" && return
+    status=$?
+  fi
+  [ $status -ne 1 ] || fail "packages are missing; as root, run $(printf %q "$ROOT/scripts/install-packages")"
+  exit $status
 }
 
 # start_apt KIND FOLDER: prepares FOLDER for debian_12_apt, with packages (deb) or source

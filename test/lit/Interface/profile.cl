@@ -17,3 +17,13 @@ kernel void shadows(read_only image2d_depth_t depth, read_only image2d_array_dep
     sum += read_imagef(depth, at + i);
   out[at.x] = sum;
 }
+
+// The generated arguments can be changed.
+// RUN: sed -i 's/"width": 64/"width": 32/' %t/profile/index.json
+// RUN: env KCLC_BUILD_DIR=%t PATH=%t/bin:/usr/bin:/bin %S/../../../scripts/profile -cl-std=CL2.0 -I %t/"my headers" -DLAST=1 %t/profile | FileCheck %s --check-prefix=AGAIN
+// AGAIN: my kernel.cl: ran
+
+// RUN: echo 'int f(int x) { return x; }' > %t/empty.cl
+// RUN: env KCLC_BUILD_DIR=%t PATH=%t/bin:/usr/bin:/bin not %S/../../../scripts/profile %t/empty.cl | FileCheck %s --check-prefix=EMPTY
+// RUN: not kclc --print=code %t/empty.cl 2>&1 | FileCheck %s --check-prefix=EMPTY
+// EMPTY: has no kernels
