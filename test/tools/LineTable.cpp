@@ -13,9 +13,10 @@ using namespace llvm;
 LineTable::LineTable(const _cl_compiler_program &Program) {
   const auto Section = findSection(getObjectBytes(*Program.obj_buffer),
                                    SECT_SRC_CODE_INTERLEAVE);
-  if (!Section || !Section->Count)
+  const auto *Counts =
+      Section ? recordAt<KGPUObj::u32>(Section->Bytes, 0, 2) : nullptr;
+  if (!Counts) // The section is empty without debug information.
     return;
-  const auto *Counts = recordAt<KGPUObj::u32>(Section->Bytes, 0, 2);
   const size_t Start = 2 * sizeof(*Counts);
   Entries = {recordAt<KGPUSrcCodeMapEntry>(Section->Bytes, Start, Counts[1]),
              Counts[1]};

@@ -21,3 +21,9 @@ kernel void clear(global int *p) { *p = 0; }
 // CHECK-NEXT:     0  {{.+}};
 //      CHECK:     {{[0-9]+}}  end;
 //  CHECK-NOT:{{.}}
+
+// Stored programs may have no source lines.
+// RUN: kclc --link --print=nothing --output %t %s
+// RUN: kclc --print=code %t | FileCheck %s --check-prefix=STORED
+// STORED: kernel saxpy:
+// STORED-NEXT: 0 {{.+}};
