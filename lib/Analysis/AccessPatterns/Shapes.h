@@ -1,9 +1,11 @@
 //===- Shapes.h - Patterns of the accesses to one buffer --------*- C++ -*-===//
 //
 // Classifies the accesses of a block to one buffer, for profiling tools and
-// reports: by the offsets between them (Coordinates.h), and by their loops. For
-// example, accesses to a one-dimensional array at equal distances of one or two
-// elements are a row, and those at larger equal distances a column.
+// reports. Several accesses to a one-dimensional array at equal distances of
+// one or two elements are a row, and those at larger equal distances a column;
+// in a loop, these are separate patterns. A single access can form a pattern,
+// too, by the loops whose induction variables its coordinates contain
+// (Coordinates.h): if X and Y belong to different loops, it covers a rectangle.
 //
 //===----------------------------------------------------------------------===//
 

@@ -1,12 +1,14 @@
 //===- FloatTrees.h - Reassociation of floating-point trees -----*- C++ -*-===//
 //
 // Flattens a tree of floating-point additions or multiplications to a list of
-// operands, and builds a chain from the list once it has been reordered:
+// operands, and builds a chain from the list once it has been sorted by rank
+// (FloatRanks), the highest first. Here, %v ranks highest:
 //
 //   fadd (fadd %a, %u), %v   ->   {%v, %u, %a}   ->   fadd (fadd %v, %u), %a
 //
-// Other trees may contain the same first operation, which CSE then merges. A
-// multiply-add counts as the addition of a product. All nodes need the
+// Other trees may then contain the same first operation, which CSE merges. If
+// two trees share a pair of operands, it can precede operands of a higher rank.
+// A multiply-add counts as the addition of a product. All nodes need the
 // fast-math flag `reassoc`.
 //
 //===----------------------------------------------------------------------===//

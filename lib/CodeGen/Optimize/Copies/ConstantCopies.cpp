@@ -10,6 +10,9 @@
 // If a user in another block needs a general register, the copy can be repeated
 // in its block, which shortens the live range.
 //
+// Kernels can load new data into constant registers. Copies of such a register
+// are only folded if all uses are in the same block, and no load follows there.
+//
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Optimize/Folds.h"

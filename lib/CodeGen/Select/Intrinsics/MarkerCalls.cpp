@@ -1,11 +1,14 @@
 //===- MarkerCalls.cpp - Select markers and debug values ------------------===//
 //
-// Selects calls that usually become no machine code:
+// Selects calls that describe the program to later passes, and become no
+// machine code:
 // - markers: where unrolled code begins and ends, and which registers contain
 //   the address of the profile counters,
-// - the values of variables for debuggers (DBG_VALUE),
-// - the sub-group size, a pseudo instruction that later becomes a constant,
-// - requests to clear registers, or to write them to memory for debugging.
+// - the values of variables for debuggers (DBG_VALUE).
+//
+// Also selects pseudo instructions that later passes expand: the sub-group
+// size, which becomes a constant, and requests to clear all registers, or to
+// write them to memory for debugging.
 //
 // Also reports an error for calls of intrinsics that aren't supported.
 //
