@@ -1,4 +1,4 @@
-//===- VectorSafeCSE.cpp - CSE that keeps register tuples -----------------===//
+//===- VectorSafeCSE.cpp - CSE and code hoisting on machine code ----------===//
 
 #include "CodeGen/Optimize/VectorSafeCSE.h"
 #include "CodeGen/Optimize/Conditions/PredicatePressure.h"
@@ -93,7 +93,7 @@ static bool isInvariantCondition(const MachineInstr &MI) {
 
 /// Whether \p MI loads the same value unless a store intervenes. Components
 /// that it doesn't load are dead null registers.
-static bool isInvariantLoad(const MachineInstr &MI) {
+static bool isRepeatableLoad(const MachineInstr &MI) {
   const MachineRegisterInfo &MRI = MI.getMF()->getRegInfo();
   return KGPUInstrInfo::isLDST(MI) && MI.mayLoad() &&
          !MI.hasOrderedMemoryRef() && MI.getNumExplicitDefs() &&
@@ -286,7 +286,8 @@ public:
       : MayHaveStored(Block.pred_size() != 1) {}
   bool operator()(const MachineInstr &MI) {
     MayHaveStored |= MI.isLoadFoldBarrier() || MI.hasOrderedMemoryRef();
-    return isInvariantArithmetic(MI) || (!MayHaveStored && isInvariantLoad(MI));
+    return isInvariantArithmetic(MI) ||
+           (!MayHaveStored && isRepeatableLoad(MI));
   }
 
 private:

@@ -1,4 +1,4 @@
-//===- VectorSafeCSE.h - CSE that keeps register tuples ---------*- C++ -*-===//
+//===- VectorSafeCSE.h - CSE and code hoisting ------------------*- C++ -*-===//
 //
 // Common subexpression elimination and code hoisting before register
 // allocation. Selection expands many operations to sequences that begin alike,

@@ -1,4 +1,4 @@
-//===- BlockOrder.cpp - Sort blocks for reconvergence ---------------------===//
+//===- BlockOrder.cpp - Block placement for reconvergence -----------------===//
 //
 // Sorts blocks topologically, with the blocks of each loop together, so that
 // diverged lanes reconverge as early as possible.

@@ -1,8 +1,8 @@
 //===- ShortCircuits.h - Merge branches with a common successor -*- C++ -*-===//
 //
-// Merges the two branches of a short circuit, as && and || compile to, into one
-// on both conditions. All lanes evaluate the second condition, which is cheaper
-// than a divergent branch.
+// Merges the two branches of a short-circuit evaluation, as && and || compile
+// to, into one on both conditions. All lanes evaluate the second condition,
+// which is cheaper than a divergent branch.
 //
 //     br %a, label %more, label %out            %b = icmp ...
 //   more:                                 =>    %c = or (not %a), (not %b)

@@ -1,8 +1,8 @@
 //===- PairVectorizer.cpp - Vectorise pairs of instructions (SLP) ---------===//
 //
-// Merges pairs of instructions in a block into vector instructions: loads or
-// stores of adjacent addresses, and the identical operations on the loaded or
-// stored values:
+// Merges pairs of instructions in a block into vector instructions, as a
+// vectoriser for superword-level parallelism: loads or stores of adjacent
+// addresses, and the identical operations on the loaded or stored values:
 //
 //   %x = load float, %a
 //   %y = load float, %a.next
