@@ -120,17 +120,18 @@ void FrontEnd::State::setUpDiagnostics() {
   // No limit: Clang would suggest an option that shows the omitted macros.
   Instance.getDiagnosticOpts().MacroBacktraceLimit = 0;
   Instance.createDiagnostics(
-      new DiagnosticLog(Log, Instance.getDiagnosticOpts(), Casts,
-                        Options.SuppressNotes, Options.WarningsAsErrors));
+      new DiagnosticLog(Log, Instance.getDiagnosticOpts(), Casts, Options));
   DiagnosticsEngine &D = Instance.getDiagnostics();
   D.setShowOverloads(Ovl_Best);
   D.setSuppressSystemWarnings(true);
-  D.setIgnoreAllWarnings(Options.IgnoreWarnings);
-  D.setExtensionHandlingBehavior(getSeverity(Options.Extensions));
   D.setSeverity(diag::warn_pragma_ignored, diag::Severity::Warning,
                 SourceLocation());
   D.setSeverityForGroup(diag::Flavor::WarningOrError,
                         "implicit-function-declaration", diag::Severity::Error);
+  // DiagnosticLog drops all warnings, also those that would become errors here.
+  if (Options.IgnoreWarnings)
+    return;
+  D.setExtensionHandlingBehavior(getSeverity(Options.Extensions));
   for (const auto &[Group, Severity] : Options.WarningGroups)
     D.setSeverityForGroup(diag::Flavor::WarningOrError, Group,
                           getSeverity(Severity));

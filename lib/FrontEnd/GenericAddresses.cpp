@@ -64,40 +64,6 @@ static void convertOperands(ASTContext &Context, BinaryOperator &Operator) {
   Operator.setRHS(ToGeneric(Right, *Left));
 }
 
-/// Returns the operand of Clang's implicit casts between pointer types.
-static Expr *stripPointerCasts(Expr *Pointer) {
-  while (auto *Cast = dyn_cast<ImplicitCastExpr>(Pointer)) {
-    const CastKind Kind = Cast->getCastKind();
-    if (Kind != CK_NoOp && Kind != CK_BitCast &&
-        Kind != CK_AddressSpaceConversion)
-      break;
-    Pointer = Cast->getSubExpr();
-  }
-  return Pointer;
-}
-
-/// If one result of \p Choice points to void, Clang casts the other as if only
-/// its pointee changed, and merges both address spaces into an arbitrary one.
-/// Casts both to generic pointers instead.
-static void convertResults(ASTContext &Context,
-                           AbstractConditionalOperator &Choice) {
-  if (!Choice.getType()->isVoidPointerType())
-    return;
-  auto Results = std::next(Choice.children().begin(),
-                           isa<BinaryConditionalOperator>(Choice) ? 2 : 1);
-  Stmt *&First = *Results++, *&Second = *Results;
-  Expr *Pointers[] = {stripPointerCasts(cast<Expr>(First)),
-                      stripPointerCasts(cast<Expr>(Second))};
-  if (!llvm::all_of(Pointers,
-                    [](Expr *P) { return P->getType()->isPointerType(); }) ||
-      getSpace(*Pointers[0]) == getSpace(*Pointers[1]))
-    return;
-  const QualType Type = getGenericType(Context, Choice);
-  Choice.setType(Type);
-  First = convert(Context, *Pointers[0], Type, CK_AddressSpaceConversion);
-  Second = convert(Context, *Pointers[1], Type, CK_AddressSpaceConversion);
-}
-
 /// Returns the private or local address, of type \p Pointer, whose generic
 /// address has the lower word \p Word: its offset from the generic address of
 /// (local T *)1, plus 1. Null remains null.
@@ -154,8 +120,6 @@ void clang::useGenericAddresses(ASTContext &Context, Stmt &Part) {
       convertOperands(Context, *Operator);
     return;
   }
-  if (auto *Choice = dyn_cast<AbstractConditionalOperator>(&Part))
-    convertResults(Context, *Choice);
   if (auto *Cast = dyn_cast<CastExpr>(&Part))
     convertIntegerCast(Context, *Cast);
 }

@@ -2,6 +2,7 @@
 
 #include "FrontEnd/Diagnostics/DiagnosticLog.h"
 #include "FrontEnd/Diagnostics/Wording.h"
+#include "FrontEnd/FrontEnd.h"
 #include "FrontEnd/Language/ObjectTypes.h"
 #include "clang/AST/ASTContext.h"
 #include "clang/AST/ASTDiagnostic.h"
@@ -87,7 +88,7 @@ void DiagnosticLog::printWrongCall() {
   print(Pending->Loc, DiagnosticsEngine::Error,
         Error.empty() ? Pending->Text : Error, Pending->Ranges, None);
   const std::string Note =
-      Error.empty() && !SuppressNotes ? Pending->Call.getNote() : "";
+      Error.empty() && !Options.SuppressNotes ? Pending->Call.getNote() : "";
   if (!Note.empty())
     print(Pending->Loc, DiagnosticsEngine::Note, Note, None, None);
   Pending.reset();
@@ -96,18 +97,19 @@ void DiagnosticLog::printWrongCall() {
 DiagnosticsEngine::Level DiagnosticLog::getLevel(DiagnosticsEngine::Level Level,
                                                  const Diagnostic &Info) {
   const Suppression Suppressed = getSuppression(Info);
-  const DiagnosticsEngine &Engine = *Info.getDiags();
   if (Suppressed != Suppression::None && !getNumErrors())
-    clearErrors(const_cast<DiagnosticsEngine &>(Engine));
-  if (Suppressed == Suppression::Full ||
-      (Suppressed == Suppression::Warning && Engine.getIgnoreAllWarnings()))
+    clearErrors(const_cast<DiagnosticsEngine &>(*Info.getDiags()));
+  if (Suppressed == Suppression::Full)
     return DiagnosticsEngine::Ignored;
   if (Suppressed == Suppression::Warning)
     Level = DiagnosticsEngine::Warning;
-  return (WarningsAsErrors && Level == DiagnosticsEngine::Warning) ||
-                 isError(Info)
-             ? DiagnosticsEngine::Error
-             : Level;
+  if (isError(Info))
+    return DiagnosticsEngine::Error;
+  if (Level != DiagnosticsEngine::Warning)
+    return Level;
+  return Options.IgnoreWarnings     ? DiagnosticsEngine::Ignored
+         : Options.WarningsAsErrors ? DiagnosticsEngine::Error
+                                    : Level;
 }
 
 void DiagnosticLog::HandleDiagnostic(DiagnosticsEngine::Level Level,
@@ -127,7 +129,7 @@ void DiagnosticLog::HandleDiagnostic(DiagnosticsEngine::Level Level,
       Pending->Call.addNote(Info);
     return;
   }
-  if (IsNote && SuppressNotes)
+  if (IsNote && Options.SuppressNotes)
     return;
   printWrongCall();
 

@@ -8,15 +8,16 @@
 #include "clang/Frontend/TextDiagnostic.h"
 
 namespace clang {
+struct FrontEndOptions;
 
 class DiagnosticLog : public DiagnosticConsumer {
   llvm::raw_ostream &Log;
-  DiagnosticOptions &Options;
+  DiagnosticOptions &Format;
   SpaceCasts &Casts;
-  const bool SuppressNotes;
-  /// Handled here, since Clang's own option would also make errors of warnings
-  /// that are suppressed.
-  const bool WarningsAsErrors;
+  /// IgnoreWarnings and WarningsAsErrors are handled here. Clang's own options
+  /// would also affect diagnostics that are errors or suppressed in OpenCL C,
+  /// but no custom warnings.
+  const FrontEndOptions &Options;
   std::unique_ptr<TextDiagnostic> Printer;
 
   /// The last error if it's a call that no function matches. The notes that
@@ -33,10 +34,9 @@ class DiagnosticLog : public DiagnosticConsumer {
 
 public:
   /// Adds casts that Clang rejects to \p Casts.
-  DiagnosticLog(llvm::raw_ostream &Log, DiagnosticOptions &Options,
-                SpaceCasts &Casts, bool SuppressNotes, bool WarningsAsErrors)
-      : Log(Log), Options(Options), Casts(Casts), SuppressNotes(SuppressNotes),
-        WarningsAsErrors(WarningsAsErrors) {}
+  DiagnosticLog(llvm::raw_ostream &Log, DiagnosticOptions &Format,
+                SpaceCasts &Casts, const FrontEndOptions &Options)
+      : Log(Log), Format(Format), Casts(Casts), Options(Options) {}
 
   /// Makes diagnostics print types with the names that programs use. Has to be
   /// called after Sema is created, which installs Clang's printer.
@@ -45,7 +45,7 @@ public:
 
   void BeginSourceFile(const LangOptions &Language,
                        const Preprocessor *) override {
-    Printer = std::make_unique<TextDiagnostic>(Log, Language, &Options);
+    Printer = std::make_unique<TextDiagnostic>(Log, Language, &Format);
   }
   void EndSourceFile() override {
     printWrongCall();

@@ -107,6 +107,26 @@ static std::string quoteAttribute(const Diagnostic &Info) {
       .str();
 }
 
+/// Quotes the type in the declaration around an access qualifier.
+static std::string quoteQualifiedType(const Diagnostic &Info) {
+  const auto [Before, After] = getText(Info);
+  const StringRef Start = Before.substr(Before.find_last_of("(),;{}") + 1);
+  SmallVector<std::string, 4> Words;
+  bool HasName = true;
+  visitTokens((Start + After).str(), [&](const Token &T) {
+    HasName = T.isNot(tok::star); // The name of a pointer follows its star.
+    if (T.isNot(tok::raw_identifier))
+      return false;
+    if (!isAccessQualifier(T.getRawIdentifier()))
+      Words.push_back(T.getRawIdentifier().str());
+    return true;
+  });
+  if (HasName && Words.size() > 1)
+    Words.pop_back();
+  return "'opencl_access' attribute ignored for field of type '" +
+         llvm::join(Words, " ") + "'";
+}
+
 std::string clang::quoteProgram(const Diagnostic &Info) {
   if (!Info.hasSourceManager() || Info.getLocation().isInvalid())
     return {};
@@ -118,6 +138,8 @@ std::string clang::quoteProgram(const Diagnostic &Info) {
     return quoteLoopHints(Info);
   case diag::err_opencl_builtin_pipe_arg_num:
     return quotePipeCall(Info);
+  case diag::err_opencl_invalid_access_qualifier:
+    return quoteQualifiedType(Info);
   case diag::err_arg_with_address_space:
     return quoteKernelParameter(Info);
   case diag::err_decl_attribute_invalid_on_stmt:

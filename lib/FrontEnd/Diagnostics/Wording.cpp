@@ -25,9 +25,16 @@ static bool isUnrollHint(const Diagnostic &Info) {
   return getArgumentText(Info, 0) == "opencl_unroll_hint";
 }
 
+bool clang::isAccessQualifier(StringRef Name) {
+  Name.consume_front("__");
+  return Name == "read_only" || Name == "write_only" || Name == "read_write";
+}
+
 /// Conversions to the generic address space must not drop qualifiers. One of
 /// the types may be an array instead of a pointer.
 bool clang::isError(const Diagnostic &Info) {
+  if (Info.getID() == diag::warn_duplicate_declspec)
+    return isAccessQualifier(getArgumentText(Info, 0));
   if (Info.getID() != diag::ext_typecheck_convert_discards_qualifiers)
     return false;
   const QualType First = getType(Info, 0)->getPointeeType(),
@@ -46,6 +53,10 @@ static const char *getWordingByArguments(const Diagnostic &Info) {
                      ->getDescription(
                          diag::err_typecheck_incompatible_address_space)
                      .data()
+               : nullptr;
+  case diag::warn_duplicate_declspec:
+    return isError(Info)
+               ? "multiple OpenCL access attributes specified for type"
                : nullptr;
   // Clang has the same diagnostics for blocks.
   case diag::err_opencl_invalid_param:

@@ -10,6 +10,9 @@ namespace clang {
 /// Returns an argument of \p Info as text, without quotes.
 std::string getArgumentText(const Diagnostic &Info, unsigned Argument);
 
+/// Whether \p Name is a keyword such as read_only.
+bool isAccessQualifier(StringRef Name);
+
 /// Returns the format string that replaces Clang's, with the same arguments, or
 /// null to keep Clang's.
 const char *getReplacementText(const Diagnostic &Info);

@@ -563,8 +563,6 @@ TEST(Messages, OwnDeclarationsOfBuiltins) {
 
 TEST(Messages, CodeThatClangRejects) {
   check({
-      {200, "void f(global __read_only float *p) {}",
-       "warning: access qualifier can only be used for pipe and image type"},
       {200,
        "int (^__constant f)(int) = ^int(int n) { return n + 1; };"
        "kernel void k(global int *p) { *p = f(*p); }",
@@ -631,6 +629,11 @@ TEST(Messages, CountAndSeverity) {
             std::string::npos);
   Options.IgnoreWarnings = true;
   EXPECT_EQ(compile(Source, Options), "");
+  // An error, but a warning in C.
+  EXPECT_NE(
+      compile("void f(global const int *a) { generic int *p = a; }", Options)
+          .find("changes address space of pointer"),
+      std::string::npos);
   Options.IgnoreWarnings = false;
   Options.WarningsAsErrors = true;
   EXPECT_NE(compile(Source, Options).find("error: expression result unused"),

@@ -1,0 +1,20 @@
+// Access qualifiers apply to images and pipes, once. Clang's own messages don't name other types,
+// and only warn if a qualifier is repeated.
+// RUN: not kclc -cl-std=CL2.0 --print log %s 2>&1 | FileCheck %s
+// RUN: not kclc -cl-std=CL2.0 -w --print log %s 2>&1 | FileCheck %s --check-prefix=ERRORS
+
+kernel void k(read_only image2d_t i, write_only pipe int p) {}
+
+void f(read_only int i, global __write_only float *p) {}
+// CHECK: [[#@LINE-1]]:8: warning: 'opencl_access' attribute ignored for field of type 'int'
+// CHECK: [[#@LINE-2]]:32: warning: 'opencl_access' attribute ignored for field of type 'global float'
+void g(__read_only __read_only image2d_t i);
+// CHECK: [[#@LINE-1]]:20: error: multiple OpenCL access attributes specified for type
+void h(read_only write_only image2d_t i);
+// CHECK: [[#@LINE-1]]:18: error: multiple OpenCL access attributes specified for type
+struct s {
+  read_write unsigned x, y[2];
+};
+// CHECK: [[#@LINE-2]]:3: warning: 'opencl_access' attribute ignored for field of type 'unsigned'
+// CHECK: 5 diagnostic(s)
+// ERRORS: 2 diagnostic(s)
