@@ -1,4 +1,12 @@
 //===- VendorBuiltins.cpp - Lower functions of the vendor's extensions ----===//
+//
+// Arithmetic, ray tracing and other functions that no standard function is
+// similar to. A variant of a standard function is in the file of that function:
+// kstr_bitreverse in IntegerBuiltins.cpp, beside bit_reverse, and
+// kstr_sub_group_shuffle_up in SubGroupBuiltins.cpp. VendorImageBuiltins.cpp
+// has the functions for images and tensors.
+//
+//===----------------------------------------------------------------------===//
 
 #include "Builtins/ImageCall.h"
 #include "IR/Metadata/Marks.h"
@@ -9,15 +17,8 @@ using namespace llvm;
 using namespace llvm::KGPU;
 
 //===----------------------------------------------------------------------===//
-// Clocks, arithmetic and constants
+// Arithmetic and constants
 //===----------------------------------------------------------------------===//
-
-enum ClockScope { ClockDevice = 1, ClockWorkGroup = 2, ClockSubGroup = 4 };
-
-template <ClockScope Scope> static Value *emitClock(const BuiltinCall &C) {
-  return C.call(Intrinsic::kgpu_read_shader_clock, C.ResultType,
-                C.B.getInt32(Scope));
-}
 
 /// Truncates the mantissa, without rounding.
 static Value *emitToBFloat(const BuiltinCall &C) {
@@ -60,13 +61,6 @@ static Value *emitWordLoad(const BuiltinCall &C) {
 
 ArrayRef<BuiltinFamilyEmitter> KGPU::getVendorEmitters() {
   static constexpr BuiltinFamilyEmitter Emitters[] = {
-      {"clock_read_device", emitClock<ClockDevice>},
-      {"clock_read_work_group", emitClock<ClockWorkGroup>},
-      {"clock_read_sub_group", emitClock<ClockSubGroup>},
-      {"clock_read_hilo_device", emitClock<ClockDevice>},
-      {"clock_read_hilo_work_group", emitClock<ClockWorkGroup>},
-      {"clock_read_hilo_sub_group", emitClock<ClockSubGroup>},
-
       {"kstr_convert_bf16", emitToBFloat},
       {"kstr_mad32_bf16", emitDirect<Intrinsic::kgpu_mad32_bf16>},
       {"kstr_sub_group_matmul", emitMatrixMultiply},
