@@ -3,9 +3,9 @@
 // Selects arithmetic intrinsics that are a single instruction, or nearly so:
 // special functions such as the reciprocal and the sine, absolute value,
 // minimum and maximum, saturating and halving additions, 16-bit
-// multiplications, comparisons and selects. A clamp to [0, 1] can be folded
-// into the instruction that defines its operand, if that is in the same block,
-// can saturate and has no other user.
+// multiplications, comparisons and selects, and also pixel kills. A clamp to
+// [0, 1] can be folded into the instruction that defines its operand, if that
+// is in the same block, can saturate and has no other user.
 //
 // Multiply-adds are in Products.cpp, most operations on bits in Bits.cpp, and
 // conversions in Conversions.cpp.
