@@ -7,6 +7,7 @@
 #include "Support/Recovery.h"
 #include "llvm/IR/DiagnosticInfo.h"
 #include "llvm/IR/DiagnosticPrinter.h"
+#include "llvm/IR/OptBisect.h"
 #include "llvm/Support/SourceMgr.h"
 #include "llvm/Support/raw_ostream.h"
 
@@ -56,6 +57,10 @@ private:
 };
 
 KContext::KContext() : Diagnostics(&errs()) {
+  // LLVM's default gate would count some passes for -opt-bisect-limit, which
+  // pipelines do for all (Support/OptionalPasses.h).
+  static OptPassGate RunAll;
+  setOptPassGate(RunAll);
   setDiagnosticHandler(std::make_unique<Handler>(*this),
                        /*RespectFilters=*/true);
   KGPU::registerMemoryScopes(*this);

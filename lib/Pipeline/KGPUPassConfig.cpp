@@ -21,6 +21,7 @@
 #include "CodeGen/Vectorize/Vectorizers.h"
 #include "IR/Intrinsics/IRVerifier.h"
 #include "Pipeline/PassSwitches.h"
+#include "Support/OptionalPasses.h"
 #include "Support/RegisteredOption.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
@@ -77,7 +78,7 @@ void KGPUPassConfig::addPass(Pass *P) {
 }
 
 void KGPUPassConfig::addPass(AnalysisID ID) {
-  if (!KGPU::isPassDisabled(ID))
+  if (!KGPU::isLeftOut(ID))
     TargetPassConfig::addPass(ID);
 }
 

@@ -4,6 +4,7 @@
 #include "Analysis/AddressSpaceAlias.h"
 #include "Analysis/IRRegisterPressureAnalysis.h"
 #include "Pipeline/PassSwitches.h"
+#include "Support/OptionalPasses.h"
 #include "Support/RequestObjects.h"
 #include "Support/ReusePool.h"
 #include "llvm/Analysis/AssumptionCache.h"
@@ -93,7 +94,7 @@ void llvm::releaseDuplicatePasses() { CachedPasses.clearTwins(); }
 bool llvm::runModulePasses(Module &M, RequestObjects &Objects,
                            function_ref<void(PassList &)> Add,
                            const FoldingSetNodeID &Key) {
-  const bool IsCached = Key != FoldingSetNodeID();
+  const bool IsCached = Key != FoldingSetNodeID() && !KGPU::isCountingPasses();
   std::unique_ptr<CachedModulePasses> Found;
   if (IsCached)
     Found = CachedPasses.take(

@@ -1,8 +1,8 @@
 //===- PassSwitches.h - Options that disable passes -------------*- C++ -*-===//
 //
-// Some named options disable or replace a pass. Another one, -leave-out,
-// disables passes by name. Pipelines call applyPassSwitches for the passes that
-// they add.
+// Some named options disable or replace a pass, and others leave out any
+// optional pass (OptionalPasses.h). Pipelines call applyPassSwitches for the
+// passes that they add.
 //
 //===----------------------------------------------------------------------===//
 
@@ -15,9 +15,6 @@ class Pass;
 namespace KGPU {
 /// Registers the options. Has to be called before options are parsed.
 void declarePassSwitches();
-
-/// Whether -leave-out disables the pass with this ID.
-bool isPassDisabled(const void *PassID);
 
 /// Returns the pass to run: \p P itself, a replacement, or null. \p P is
 /// deleted if it isn't returned.

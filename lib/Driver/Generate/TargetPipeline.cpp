@@ -3,6 +3,7 @@
 #include "Driver/Generate/TargetPipeline.h"
 #include "CodeGen/Encode/RegisterTables.h"
 #include "Pipeline/KGPUPassConfig.h"
+#include "Support/OptionalPasses.h"
 #include "Support/ReusePool.h"
 #include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
@@ -50,6 +51,8 @@ TargetPipeline::take(const FoldingSetNodeID &Key) {
 }
 
 void TargetPipeline::keep(std::unique_ptr<TargetPipeline> Pipeline) {
+  if (KGPU::isCountingPasses())
+    return;
   Pipeline->TM->startModule(Pipeline->Options);
   CachedPipelines.keep(std::move(Pipeline));
 }

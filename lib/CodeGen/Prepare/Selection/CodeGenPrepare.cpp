@@ -22,7 +22,7 @@
 #include "CodeGen/Prepare/Selection/PreStepCompares.h"
 #include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
-#include "Passes.h"
+#include "PassSteps.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Instructions.h"
@@ -87,6 +87,12 @@ static bool sinkToUsers(Instruction &I, const DataLayout &DL) {
   return !Clones.empty();
 }
 
+static constexpr KGPU::PassStep SinkToUsers{"kgpu-sink-to-users"},
+    CompareBeforeStep{"kgpu-compare-before-step"},
+    CoalesceCounters{"kgpu-coalesce-counters"},
+    ReassociateAdds{"kgpu-reassociate-adds"},
+    BalanceChains{"kgpu-balance-chains"};
+
 namespace {
 class KGPUCodeGenPrepare : public FunctionPass {
 public:
@@ -100,18 +106,29 @@ public:
   bool runOnFunction(Function &F) override {
     const DataLayout &DL = F.getParent()->getDataLayout();
     const LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
-    bool Changed = false;
-    // Visits users before their operands: a clone may need its operand next to
-    // it, too.
-    for (BasicBlock *Block : post_order(&F))
-      for (Instruction &I : make_early_inc_range(reverse(*Block)))
-        Changed |= sinkToUsers(I, DL);
-    for (BasicBlock &Block : F) {
-      Changed |= KGPU::compareBeforeStep(Block, Loops);
-      Changed |= KGPU::coalesceCounters(Block);
-      Changed |= KGPU::reassociateAdds(Block);
-      Changed |= KGPU::balanceChains(Block);
-    }
+    bool Changed = KGPU::runStep(SinkToUsers, F, [&] {
+      bool IsSunk = false;
+      // Visits users before their operands: a clone may need its operand next
+      // to it, too.
+      for (BasicBlock *Block : post_order(&F))
+        for (Instruction &I : make_early_inc_range(reverse(*Block)))
+          IsSunk |= sinkToUsers(I, DL);
+      return IsSunk;
+    });
+    const auto RunOnBlocks = [&](const KGPU::PassStep &Step, auto Run) {
+      Changed |= KGPU::runStep(Step, F, [&] {
+        bool HasChanged = false;
+        for (BasicBlock &Block : F)
+          HasChanged |= Run(Block);
+        return HasChanged;
+      });
+    };
+    RunOnBlocks(CompareBeforeStep, [&](BasicBlock &Block) {
+      return KGPU::compareBeforeStep(Block, Loops);
+    });
+    RunOnBlocks(CoalesceCounters, KGPU::coalesceCounters);
+    RunOnBlocks(ReassociateAdds, KGPU::reassociateAdds);
+    RunOnBlocks(BalanceChains, KGPU::balanceChains);
     return Changed;
   }
 };
@@ -120,6 +137,9 @@ public:
 char KGPUCodeGenPrepare::ID;
 INITIALIZE_PASS_BEGIN(KGPUCodeGenPrepare, "kgpu-codegen-prepare",
                       "Optimize for code generation", false, false)
+KGPU::registerSteps(Registry,
+                    {&SinkToUsers, &CompareBeforeStep, &CoalesceCounters,
+                     &ReassociateAdds, &BalanceChains});
 INITIALIZE_PASS_DEPENDENCY(LoopInfoWrapperPass)
 INITIALIZE_PASS_END(KGPUCodeGenPrepare, "kgpu-codegen-prepare",
                     "Optimize for code generation", false, false)

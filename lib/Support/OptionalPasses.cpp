@@ -1,0 +1,121 @@
+//===- OptionalPasses.cpp - Leave out passes by name or number ------------===//
+
+#include "Support/OptionalPasses.h"
+#include "llvm/ADT/STLExtras.h"
+#include "llvm/IR/OptBisect.h"
+#include "llvm/PassInfo.h"
+#include "llvm/PassRegistry.h"
+#include "llvm/Support/CommandLine.h"
+#include "llvm/Support/raw_ostream.h"
+#include <atomic>
+
+using namespace llvm;
+
+/// Passes that can't be left out: later passes or the hardware need what they
+/// do, at least for some programs.
+static constexpr StringLiteral RequiredPasses[] = {
+    "always-inline",
+    "assumption-cache-tracker",
+    "basic-aa",
+    "finalize-isel",
+    "globaldce",
+    "KernelSPLockInitPass",
+    "kgpu-block-order",
+    "kgpu-break-complex-expr",
+    "kgpu-builtin-local-memory",
+    "kgpu-const-reg-alloc",
+    "kgpu-global-packing",
+    "kgpu-inline-resource-functions",
+    "kgpu-integer-expansion",
+    "kgpu-latency-handler",
+    "kgpu-memory-loops",
+    "kgpu-normalize",
+    "kgpu-post-latency",
+    "kgpu-post-sched-fixups",
+    "kgpu-pre-emit",
+    "kgpu-pre-latency",
+    "kgpu-printf-lowering",
+    "kgpu-reg-rewriter",
+    "kgpu-regalloc",
+    "kgpu-subgroup-arithmetic",
+    "kgpu-unified-expansion",
+    "kgpu-verify",
+    "KGPUCallGraphSCC",
+    "KGPUEmulate",
+    "KGPUInstructionSelector",
+    "KGPUISelPrepare",
+    "KGPULiteralLowering",
+    "KGPUScalarization",
+    "livevars",
+    "LowerHighLevelIntrinsics",
+    "phi-node-elimination",
+    "prologepilog",
+    "targetlibinfo",
+    "tti",
+    "twoaddressinstruction",
+    "virtregrewriter",
+};
+
+static bool isOptional(const PassInfo *Info) {
+  return Info && !is_contained(RequiredPasses, Info->getPassArgument());
+}
+
+namespace {
+/// Parses the names of optional passes. LLVM's parser would lock the registry
+/// for writing, but a forked child may find it locked for reading.
+class OptionalPassNames : public cl::parser<const PassInfo *> {
+public:
+  using cl::parser<const PassInfo *>::parser;
+  bool parse(cl::Option &O, StringRef, StringRef Name, const PassInfo *&Info) {
+    Info = PassRegistry::getPassRegistry()->getPassInfo(Name);
+    return !isOptional(Info) &&
+           O.error("No pass '" + Name + "' can be left out");
+  }
+};
+
+struct PassOptions {
+  cl::list<const PassInfo *, bool, OptionalPassNames> LeftOut{
+      "leave-out", cl::CommaSeparated, cl::Hidden, cl::value_desc("passes"),
+      cl::desc("Leave out these passes")};
+  const cl::opt<int> &Limit = *static_cast<cl::opt<int> *>(
+      cl::getRegisteredOptions().lookup("opt-bisect-limit"));
+};
+} // namespace
+
+/// Null until declareLeaveOut: most processes set no options.
+static PassOptions *Set;
+
+static std::atomic<int> NumCounted{0};
+
+void KGPU::declareLeaveOut() {
+  if (!Set)
+    Set = new PassOptions;
+}
+
+bool KGPU::isCountingPasses() {
+  return Set && Set->Limit != OptBisect::Disabled;
+}
+
+void KGPU::restartPassCount() { NumCounted = 0; }
+
+/// Counts a pass, and prints the same line as LLVM's OptBisect, which would
+/// only count the passes that query it.
+static bool isBeyondLimit(StringRef Pass, StringRef Function) {
+  const int Number = ++NumCounted;
+  const bool Runs = Set->Limit == -1 || Number <= Set->Limit;
+  errs() << "BISECT: " << (Runs ? "" : "NOT ") << "running pass (" << Number
+         << ") " << Pass << " on "
+         << (Function.empty() ? "module" : "function (" + Function + ")")
+         << '\n';
+  return !Runs;
+}
+
+bool KGPU::isLeftOut(const void *ID, StringRef Function) {
+  if (!Set || (Set->LeftOut.empty() && !isCountingPasses()))
+    return false;
+  const PassInfo *Info = PassRegistry::getPassRegistry()->getPassInfo(ID);
+  return isOptional(Info) &&
+         (is_contained(Set->LeftOut, Info) ||
+          (isCountingPasses() &&
+           isBeyondLimit(Info->getPassArgument(), Function)));
+}
