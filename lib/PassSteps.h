@@ -44,6 +44,13 @@ inline void registerSteps(PassRegistry &Registry,
                           /*ShouldFree=*/true);
 }
 
+/// Whether a step runs on \p F. For steps that alternate with others, so that
+/// runStep can't call them.
+template <typename FunctionT>
+bool isStepEnabled(const PassStep &Step, const FunctionT &F) {
+  return !isLeftOut(&Step, F.getName());
+}
+
 template <typename FunctionT>
 void printStep(StringRef When, const PassStep &Step, const FunctionT &F) {
   if (!isFunctionInPrintList(F.getName()))
@@ -57,7 +64,9 @@ void printStep(StringRef When, const PassStep &Step, const FunctionT &F) {
 /// -print-after-all prints none.
 template <typename FunctionT>
 bool runStep(const PassStep &Step, FunctionT &F, function_ref<bool()> Run) {
-  if (isLeftOut(&Step, F.getName()))
+  if (!mayHavePassOptions())
+    return Run();
+  if (!isStepEnabled(Step, F))
     return false;
   if (shouldPrintBeforePass(Step.Argument) && !shouldPrintBeforeAll())
     printStep("Before", Step, F);

@@ -101,6 +101,8 @@ void KGPU::declareLeaveOut() {
     Set = new PassOptions;
 }
 
+bool KGPU::mayHavePassOptions() { return Set; }
+
 bool KGPU::isCountingPasses() {
   return Set && Set->Limit != OptBisect::Disabled;
 }

@@ -23,6 +23,8 @@ namespace KGPU {
 
 /// Registers -leave-out. Has to be called before options are parsed.
 void declareLeaveOut();
+/// Whether it has been called. Most processes never set such options.
+bool mayHavePassOptions();
 
 /// Whether the options leave out the pass or step with this ID. Counts it.
 /// Steps have the name of the function on which they would run.

@@ -31,6 +31,7 @@
 #include "Pipeline/KGPUPassConfig.h"
 #include "Pipeline/PassList.h"
 #include "Pipeline/PassNames.h"
+#include "Pipeline/PassSwitches.h"
 #include "Pipeline/RequestPipelines.h"
 #include "Support/Recovery.h"
 #include "Testing/GraphSelector.h"
@@ -252,6 +253,7 @@ static void compile(KContext &Context) {
 
 int main(int argc, char **argv) {
   KGPU::initializePasses(*PassRegistry::getPassRegistry());
+  KGPU::declarePassSwitches();
   parseCommandLine(argc, argv);
   KGPU::warnOfUnknownPasses(errs());
   if (!initializeTargetFeaturesOnce(Chip))

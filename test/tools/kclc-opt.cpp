@@ -31,6 +31,7 @@
 #include "Pipeline/InitializePasses.h"
 #include "Pipeline/PassList.h"
 #include "Pipeline/PassNames.h"
+#include "Pipeline/PassSwitches.h"
 #include "Pipeline/RequestPipelines.h"
 #include "Testing/Passes/TestingPasses.h"
 #include "llvm/IR/Module.h"
@@ -118,6 +119,7 @@ int main(int argc, char **argv) {
   PassRegistry &Registry = *PassRegistry::getPassRegistry();
   KGPU::initializePasses(Registry);
   KGPU::initializeTestingPasses(Registry);
+  KGPU::declarePassSwitches();
   parseCommandLine(argc, argv);
   KGPU::warnOfUnknownPasses(errs());
   if (!initializeTargetFeaturesOnce(Chip))

@@ -97,6 +97,7 @@ static constexpr Fold Folds[] = {
     fold<KGPU::foldAliasOperands>("kgpu-fold-alias-operands"),
     fold<KGPU::eliminateCommonSubexpressions>(
         "kgpu-eliminate-common-subexpressions"),
+    fold<KGPU::hoistCommonCode>("kgpu-hoist-common-code"),
     fold<KGPU::sinkInstructions>("kgpu-sink-instructions"),
     fold<KGPU::hoistKills>("kgpu-hoist-kills"),
     fold<KGPU::optimizeAddressRegister>("kgpu-optimize-address-register"),

@@ -447,12 +447,18 @@ bool BranchHoisting::run() {
 }
 
 bool KGPU::eliminateCommonSubexpressions(MachineFunction &MF) {
+  if (getRegisteredOption<bool>("disable-machine-cse"))
+    return false;
+  MachineDominatorTree Dominators(MF);
+  return ResultTable(MF, Dominators).run();
+}
+
+bool KGPU::hoistCommonCode(MachineFunction &MF) {
+  if (DisableHoisting || MF.size() < 2)
+    return false;
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   MachineDominatorTree Dominators(MF);
-  bool Changed = !getRegisteredOption<bool>("disable-machine-cse") &&
-                 ResultTable(MF, Dominators).run();
-  if (DisableHoisting)
-    return Changed;
+  bool Changed = false;
   // Bottom-up, so that instructions can be hoisted across several branches.
   for (MachineBasicBlock &Block : reverse(MF))
     if (!TM.Preambles.isInPreamble(Block) &&

@@ -34,9 +34,13 @@ class MachineInstr;
 
 namespace KGPU {
 
-/// Replaces arithmetic with equal instructions that dominate it, and hoists
-/// code that is common to both sides of a branch. Needs SSA form.
+/// Replaces arithmetic with equal instructions that dominate it. Needs SSA
+/// form.
 bool eliminateCommonSubexpressions(MachineFunction &MF);
+
+/// Hoists code that is common to both sides of a branch. Needs SSA form, and
+/// has to run after eliminateCommonSubexpressions.
+bool hoistCommonCode(MachineFunction &MF);
 
 /// Returns true only for arithmetic that has the same result at any other
 /// position. Needs SSA form.

@@ -27,7 +27,7 @@
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
-#include "Passes.h"
+#include "PassSteps.h"
 #include "Transforms/Shaders/Patterns.h"
 #include "Transforms/Shaders/ShaderPasses.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -48,9 +48,13 @@ public:
 };
 } // namespace llvm
 
+static constexpr KGPU::PassStep MergeMatches{"kgpu-merge-matches"},
+    SplitKills{"kgpu-split-kills"};
+
 char InstPatternMatch::ID = 0;
-INITIALIZE_PASS(InstPatternMatch, "InstPatternMatch",
-                "Instruction Pattern Match", false, false)
+INITIALIZE_PASS_WITH_STEPS(InstPatternMatch, "InstPatternMatch",
+                           "Instruction Pattern Match", &MergeMatches,
+                           &SplitKills)
 
 FunctionPass *llvm::createInstPatternMatchPass() {
   return new InstPatternMatch;
@@ -259,7 +263,8 @@ bool InstPatternMatch::runOnFunction(Function &F) {
       }
     }
   Changed |= KGPU::checkScreenCoordinates(F);
-  Changed |= KGPU::mergeMatches(F);
-  Changed |= KGPU::splitKills(F);
+  Changed |=
+      KGPU::runStep(MergeMatches, F, [&] { return KGPU::mergeMatches(F); });
+  Changed |= KGPU::runStep(SplitKills, F, [&] { return KGPU::splitKills(F); });
   return Changed;
 }

@@ -48,8 +48,8 @@ class Preparer {
 public:
   Preparer(Function &F, bool AllowMadChain)
       : F(F), AllowMadChain(AllowMadChain),
-        FusesMultiplyAdds(!KGPU::isLeftOut(&FuseMultiplyAdds, F.getName())),
-        FusesOperations(!KGPU::isLeftOut(&FuseOperations, F.getName())),
+        FusesMultiplyAdds(KGPU::isStepEnabled(FuseMultiplyAdds, F)),
+        FusesOperations(KGPU::isStepEnabled(FuseOperations, F)),
         B(F.getContext(), TargetFolder(F.getParent()->getDataLayout()),
           IRBuilderCallbackInserter(
               [this](Instruction *I) { Worklist.add(I); })) {}
