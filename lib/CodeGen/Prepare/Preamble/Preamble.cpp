@@ -15,7 +15,7 @@
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/BiasedBases.h"
 #include "IR/Metadata/Marks.h"
-#include "Passes.h"
+#include "PassSteps.h"
 #include "llvm/Analysis/Loads.h"
 #include "llvm/Analysis/PostDominators.h"
 #include "llvm/IR/InstIterator.h"
@@ -32,6 +32,9 @@ static cl::opt<bool> HoistFromAllBlocks("enable-cfg-preamble", cl::init(true),
 static cl::opt<bool> AllowLockedPreambles("enable-fake-preamble",
                                           cl::init(true),
                                           cl::desc("Enable fake preamble"));
+
+/// Without this step, the preamble only copies memory to constant registers.
+static constexpr PassStep HoistToPreamble{"kgpu-hoist-to-preamble"};
 
 /// Issue slots that a preamble has to save, since the branch around it costs
 /// some.
@@ -440,7 +443,7 @@ bool KGPUPreamblePreload::runOnModule(Module &M) {
   unsigned NumRemaining = count_if(
       M, [this](const Function &F) { return canHavePreamble(F, *TM); });
   for (Function &F : M)
-    if (canHavePreamble(F, *TM))
+    if (canHavePreamble(F, *TM) && isStepEnabled(HoistToPreamble, F))
       Changed |=
           PreambleHoisting(F, *TM, Free / NumRemaining--).run(Free, MayLock);
     else if (!F.isDeclaration() && isEntryFunction(F))
@@ -449,8 +452,8 @@ bool KGPUPreamblePreload::runOnModule(Module &M) {
 }
 
 char KGPUPreamblePreload::ID;
-INITIALIZE_PASS(KGPUPreamblePreload, "preamble-preload", "Preamble preload",
-                false, false)
+INITIALIZE_PASS_WITH_STEPS(KGPUPreamblePreload, "preamble-preload",
+                           "Preamble preload", &HoistToPreamble)
 
 ModulePass *llvm::createKGPUPreamblePreload(KGPUTargetMachine *TM) {
   return new KGPUPreamblePreload(TM);
