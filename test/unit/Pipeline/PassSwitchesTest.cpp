@@ -1,4 +1,6 @@
 #include "Pipeline/PassSwitches.h"
+#include "Pipeline/InitializePasses.h"
+#include "llvm/ADT/StringSet.h"
 #include "llvm/Pass.h"
 #include "llvm/PassRegistry.h"
 #include "gtest/gtest.h"
@@ -21,4 +23,21 @@ TEST(PassSwitches, ChildrenFindTheRegistryLocked) {
     PassRegistry::getPassRegistry()->enumerateWith(&R);
   };
   EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
+}
+
+/// If two passes or steps had the same name, options would apply to one of them
+/// only.
+TEST(PassSwitches, NamesOfPassesDiffer) {
+  struct Names : PassRegistrationListener {
+    StringSet<> Found;
+    void passEnumerate(const PassInfo *Info) override {
+      if (!Info->isAnalysisGroup())
+        EXPECT_TRUE(Found.insert(Info->getPassArgument()).second)
+            << Info->getPassArgument().str();
+    }
+  };
+  PassRegistry &Registry = *PassRegistry::getPassRegistry();
+  KGPU::initializePasses(Registry);
+  Names N;
+  Registry.enumerateWith(&N);
 }

@@ -33,7 +33,7 @@ static cl::opt<bool> AllowLockedPreambles("enable-fake-preamble",
                                           cl::init(true),
                                           cl::desc("Enable fake preamble"));
 
-/// Without this step, the preamble only copies memory to constant registers.
+/// Only optional for kernels. In shaders, PreamblePromotion relies on it.
 static constexpr PassStep HoistToPreamble{"kgpu-hoist-to-preamble"};
 
 /// Issue slots that a preamble has to save, since the branch around it costs
@@ -435,15 +435,17 @@ bool KGPU::canHavePreamble(const Function &F, const KGPUTargetMachine &TM) {
 bool KGPUPreamblePreload::runOnModule(Module &M) {
   TM = &KGPUTargetMachine::get(*this, TM);
   unsigned Free = getConstantFile(*TM, M).getRoom(ConstantUse::Result);
+  const bool IsKernel = ProgramKind(M).isKernel();
   // The Mk4 has no locks.
-  const bool MayLock =
-      AllowLockedPreambles && TM->CompileOpts.EnableEarlyPreamble &&
-      getTargetFeatureFlag(KF_HAS_MK5_ISA) && !ProgramKind(M).isKernel();
+  const bool MayLock = AllowLockedPreambles &&
+                       TM->CompileOpts.EnableEarlyPreamble &&
+                       getTargetFeatureFlag(KF_HAS_MK5_ISA) && !IsKernel;
   bool Changed = false;
   unsigned NumRemaining = count_if(
       M, [this](const Function &F) { return canHavePreamble(F, *TM); });
   for (Function &F : M)
-    if (canHavePreamble(F, *TM) && isStepEnabled(HoistToPreamble, F))
+    if (canHavePreamble(F, *TM) &&
+        (!IsKernel || isStepEnabled(HoistToPreamble, F)))
       Changed |=
           PreambleHoisting(F, *TM, Free / NumRemaining--).run(Free, MayLock);
     else if (!F.isDeclaration() && isEntryFunction(F))
