@@ -3,7 +3,8 @@
 // The head of each file has a detailed description, usually with an example.
 // All of these return whether they changed the function. PostSchedFixups calls
 // reuseVectorCopies, separatePassedInputs and markSharedHalves, and the
-// peephole optimiser calls the others.
+// peephole optimiser calls the others. PeepholeOptimizer.cpp lists the names by
+// which options run, print or leave out a single fold.
 //
 //===----------------------------------------------------------------------===//
 
