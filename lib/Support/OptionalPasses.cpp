@@ -12,7 +12,7 @@
 using namespace llvm;
 
 /// Passes that can't be left out: later passes or the hardware need what they
-/// do, at least for some programs.
+/// do, at least for some programs. -disable-scalarrepl replaces SROA in most.
 static constexpr StringLiteral RequiredPasses[] = {
     "always-inline",
     "assumption-cache-tracker",

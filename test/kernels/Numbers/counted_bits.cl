@@ -1,13 +1,14 @@
-// Population counts by additions: the usual forms, in each type, and similar code.
+// Population counts by additions: the usual forms, in each type, and similar code. Sums
+// that may overflow are unsigned.
 #define M1 ((T)0x5555555555555555)
 #define M2 ((T)0x3333333333333333)
 #define M4 ((T)0x0f0f0f0f0f0f0f0f)
 #define M8 ((T)0x00ff00ff00ff00ff)
 #define M16 ((T)0x0000ffff0000ffff)
 #define W ((int)sizeof(T) * 8)
-#define PAIRS(N) x = (x & M##N) + ((x >> N) & M##N);
+#define PAIRS(N) x = (U)(x & M##N) + (U)((x >> N) & M##N);
 #define BYTES                                                                  \
-  x -= (x >> 1) & M1;                                                          \
+  x = (U)x - (U)((x >> 1) & M1);                                               \
   PAIRS(2) x = (x + (x >> 4)) & M4;
 
 #define FORMS(NAME, TYPE)                                                      \
@@ -18,7 +19,7 @@
     return (x & ((T)1 << W / 2) - 1) + (x >> W / 2 & ((T)1 << W / 2) - 1);     \
   }                                                                            \
   int NAME##_product(TYPE x) {                                                 \
-    BYTES return x * (T)0x0101010101010101 >> (W - 8);                         \
+    BYTES return (T)((U)x * (U)0x0101010101010101) >> (W - 8);                 \
   }                                                                            \
   int NAME##_shifts(TYPE x) {                                                  \
     BYTES x += x >> 8;                                                         \
@@ -41,17 +42,25 @@
   }
 
 #define T ulong
+#define U ulong
 FORMS(ulong, ulong)
 #undef T
+#undef U
 #define T long
+#define U ulong
 FORMS(long, long)
 #undef T
+#undef U
 #define T uint
+#define U uint
 FORMS(uint, uint)
 #undef T
+#undef U
 #define T int
+#define U uint
 FORMS(int, int)
 #undef T
+#undef U
 
 #define ALL(TYPE, X)                                                           \
   *out++ = TYPE##_masked(X);                                                   \
