@@ -174,7 +174,6 @@ KnownNames::~KnownNames() {
   KeptTables.keep(std::move(T));
 }
 
-void KnownNames::releaseKept() { KeptTables.clear(); }
 void KnownNames::releaseTwins() { KeptTables.clearTwins(); }
 
 IdentifierInfo *KnownNames::get(StringRef Name) {

@@ -27,8 +27,6 @@ public:
 
   struct Tables;
 
-  /// Frees the tables that are kept for later requests.
-  static void releaseKept();
   /// Frees duplicate tables, which only concurrent requests need.
   static void releaseTwins();
 

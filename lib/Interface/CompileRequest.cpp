@@ -67,8 +67,7 @@ HandlePtr BasicCompilation::compile() {
   if (Status != clanglib::Success)
     return Fail(Status);
 
-  auto Object = generateObjectFromBinary({Bitcode.data(), Bitcode.size()},
-                                         Data.Target, Data.TargetAttributes);
+  auto Object = generateObjectFromBinary({Bitcode.data(), Bitcode.size()});
   Object->module_number = Instance.Kept.getNumber();
   const std::string &Messages = Sized ? Log.str() : Warnings;
   Object->setBuildLog(Messages.empty() ? "Pass" : Messages);

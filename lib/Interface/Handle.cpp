@@ -79,11 +79,8 @@ ProgramPtr generateErrorMetadata(uint32_t Status, StringRef Log) {
 }
 
 std::unique_ptr<_cl_compiler_object>
-generateObjectFromBinary(StringRef Bitcode, cl_compiler_target Target,
-                         uint32_t TargetAttributes) {
+generateObjectFromBinary(StringRef Bitcode) {
   auto Object = std::make_unique<_cl_compiler_object>();
-  Object->target = Target;
-  Object->target_attributes = TargetAttributes;
   Object->bitcode = copyBytes(Bitcode);
   Object->bitcode_size = Bitcode.size();
   return Object;
@@ -117,7 +114,6 @@ cl_compiler_program_get_ddl_data(const _cl_compiler_program *Program) {
 }
 
 void cl_compiler_free_handle(_cl_compiler_handle *Handle) {
-  sys::forgetHeapOf(Handle);
   delete Handle;
   sys::collectFreedMemory();
 }

@@ -15,8 +15,6 @@
 
 /// The payload of a compiled module and of a library.
 struct _cl_compiler_object {
-  uint64_t target = 0;
-  uint32_t target_attributes = 0;
   std::unique_ptr<char[]> bitcode; ///< null in an error payload
   uint64_t bitcode_size = 0;
   std::unique_ptr<char[]> build_log; ///< null-terminated, or null
@@ -67,7 +65,6 @@ ProgramPtr generateErrorMetadata(uint32_t Status, llvm::StringRef Log);
 
 /// Returns a payload without an error, with a copy of \p Bitcode.
 std::unique_ptr<_cl_compiler_object>
-generateObjectFromBinary(llvm::StringRef Bitcode, cl_compiler_target Target,
-                         uint32_t TargetAttributes);
+generateObjectFromBinary(llvm::StringRef Bitcode);
 
 #endif // KCLC_INTERFACE_HANDLE_H

@@ -48,20 +48,18 @@ HandlePtr HandleSerializer::read() {
 }
 
 bool HandleSerializer::writeObject(const _cl_compiler_object &Object) {
-  return writeWord(Object.target) &&
-         writeBlock(Object.bitcode.get(), Object.bitcode_size) &&
+  return writeBlock(Object.bitcode.get(), Object.bitcode_size) &&
          writeBlock(Object.build_log.get(), Object.build_log_size) &&
          writeWord(Object.error_code);
 }
 
 HandlePtr HandleSerializer::readObject(uint32_t Kind) {
   auto Object = std::make_unique<_cl_compiler_object>();
-  uint32_t Target, BitcodeSize;
-  if (!readWord(Target) || !readBlock(Object->bitcode, BitcodeSize) ||
+  uint32_t BitcodeSize;
+  if (!readBlock(Object->bitcode, BitcodeSize) ||
       !readBlock(Object->build_log, Object->build_log_size) ||
       !readWord(Object->error_code))
     return nullptr;
-  Object->target = Target;
   Object->bitcode_size = BitcodeSize;
   return makeHandle(cl_compiler_handle_type(Kind), std::move(Object));
 }

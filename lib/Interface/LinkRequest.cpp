@@ -192,8 +192,7 @@ HandlePtr BasicCompilation::link() {
     return generateProgram(M);
   }
   writeBitcode(M, Bitcode);
-  auto Object = generateObjectFromBinary({Bitcode.data(), Bitcode.size()},
-                                         Data.Target, Data.TargetAttributes);
+  auto Object = generateObjectFromBinary({Bitcode.data(), Bitcode.size()});
   Object->setBuildLog(Log.str().empty() ? "Pass" : Log.str());
   return makeHandle(CL_COMPILER_HANDLE_LIBRARY, std::move(Object));
 }

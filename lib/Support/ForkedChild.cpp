@@ -74,9 +74,8 @@ static void beginChild(pid_t Parent) {
 }
 
 /// Held until the pipe is closed on one side: another child that is forked in
-/// between would keep it open. Never destroyed, since requests may still run at
-/// exit().
-[[clang::no_destroy]] static std::mutex Starting;
+/// between would keep it open.
+static std::mutex Starting;
 
 __attribute__((constructor)) static void renewLockInChildren() {
   sys::renewInChildren<Starting>();
