@@ -64,15 +64,16 @@ static int loadAndUse(const std::string &Source) {
 }
 
 namespace {
-/// Bytes of the process.
+/// Bytes of the process, without files.
 struct Usage {
   long Addresses, Memory, Allocated;
 
   static Usage get() {
     Usage U;
-    std::ifstream("/proc/self/statm") >> U.Addresses >> U.Memory;
+    long OfFiles;
+    std::ifstream("/proc/self/statm") >> U.Addresses >> U.Memory >> OfFiles;
     U.Addresses *= sysconf(_SC_PAGESIZE);
-    U.Memory *= sysconf(_SC_PAGESIZE);
+    U.Memory = (U.Memory - OfFiles) * sysconf(_SC_PAGESIZE);
     U.Allocated = mallinfo2().uordblks;
     return U;
   }
@@ -149,18 +150,11 @@ TEST_F(Guest, RequestsLeaveNothingBehindWhereMemoryIsShort) {
   }
 }
 
-/// Megabytes that the process has for itself, without files.
-static long getOwnMemory() {
-  long Addresses, Memory, OfFiles;
-  std::ifstream("/proc/self/statm") >> Addresses >> Memory >> OfFiles;
-  return ((Memory - OfFiles) * sysconf(_SC_PAGESIZE)) >> 20;
-}
-
 /// The library gives memory back after 2 s without a request.
-static void expectOwnMemoryBelow(long Limit) {
-  for (int Tries = 0; Tries != 1000 && getOwnMemory() >= Limit; ++Tries)
+static void expectMemoryBelow(long Limit) {
+  for (int Tries = 0; Tries != 1000 && Usage::get().Memory >= Limit; ++Tries)
     usleep(10000);
-  EXPECT_LT(getOwnMemory(), Limit);
+  EXPECT_LT(Usage::get().Memory, Limit);
 }
 
 /// Takes more memory than most of its size.
@@ -182,16 +176,16 @@ static void useInThreads(void *Library, const std::string &Source) {
 TEST_F(Guest, NeedsLittleMemoryBetweenRequests) {
   const auto Run = [] {
     void *Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
-    const long Before = getOwnMemory();
+    const long Before = Usage::get().Memory;
     KCLCDesc Table;
     reinterpret_cast<decltype(&LoadKCLC)>(dlsym(Library, "LoadKCLC"))(&Table);
     Table.create_llvm_instance();
     useInThreads(Library, SmallSource);
-    expectOwnMemoryBelow(Before + 20);
+    expectMemoryBelow(Before + (20 << 20));
     useInThreads(Library, DenseSource);
-    expectOwnMemoryBelow(Before + 25);
+    expectMemoryBelow(Before + (25 << 20));
     useInThreads(Library, makeSource(3000));
-    expectOwnMemoryBelow(Before + 40);
+    expectMemoryBelow(Before + (40 << 20));
     _exit(testing::Test::HasFailure());
   };
   EXPECT_EXIT(Run(), testing::ExitedWithCode(0), "");
@@ -229,9 +223,9 @@ TEST_F(Guest, ThreadsKeepTheirMemoryWhileTheyCompile) {
 TEST_F(Guest, SmallProgramsBuildAfterThoseWithoutRoom) {
   const auto Run = [] {
     void *Library = dlopen(LIBRARY, RTLD_NOW | RTLD_LOCAL);
-    limitAddresses(150);
+    limitAddresses(40);
     for (unsigned I = 0; I != 4; ++I) {
-      EXPECT_NE(use(Library, makeSource(20000)), 0);
+      EXPECT_NE(use(Library, makeSource(5000)), 0);
       EXPECT_EQ(use(Library, SmallSource), 0);
     }
     _exit(testing::Test::HasFailure());
