@@ -89,7 +89,8 @@ static void expectNothingLeft(const std::string &Source, unsigned Rounds) {
     loadAndUse(Source);
   const Usage After = Usage::get();
   EXPECT_LT(After.Addresses, Before.Addresses + (1 << 20));
-  EXPECT_LT(After.Memory, Before.Memory + (1 << 20));
+  // The system may replace small pages by a large one of 2 MB.
+  EXPECT_LT(After.Memory, Before.Memory + (3 << 20));
   EXPECT_LT(After.Allocated, Before.Allocated + (1 << 16));
 }
 
