@@ -423,92 +423,152 @@ static bool removeSingleIterationLoops(LoopInfo &Loops, ScalarEvolution &SE,
   return Changed;
 }
 
-bool UnrollPlan::runOnFunction(Function &F) {
-  if (skipFunction(F))
-    return false;
-  constexpr unsigned FullFactor = 31; // In the module flag.
-  const Module &M = *F.getParent();
-  const unsigned Factor = getModuleFlag(M, "loopunroll.unroll.factor"),
-                 GivenThreshold =
-                     getModuleFlag(M, "loopunroll.unroll.threshold"),
-                 Threshold = GivenThreshold ? GivenThreshold
-                             : Options.Threshold >= 0
-                                 ? Options.Threshold
-                                 : KGPU::FullUnrollThreshold;
-  auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
-  LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
-  const bool WillBeInlined = willBeInlined(F);
-  const unsigned MaxCopies = getMaxCopies(Loops);
-  DominatorTree &DT = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
-  bool Changed = removeSingleIterationLoops(Loops, SE, DT);
-  auto FullyUnrolled = KGPU::findArrayLoops(F, Loops, SE, [&](const Loop &L) {
-    return hasUnrollTransformation(&L) == TM_ForcedByUser ||
-           KGPU::LoopNest(L, Loops, SE).fits(KGPU::ArrayLoopFactor * Threshold);
-  });
-  addFoldingLoops(Loops, SE, Threshold, FullyUnrolled);
+namespace {
+/// Chooses the unroll factors of a function's loops. Each loop is asked about
+/// once, outer loops first.
+class Planner {
+public:
+  Planner(Function &F, const UnrollOptions &Options, LoopInfo &Loops,
+          ScalarEvolution &SE);
+
+  /// Lowers or drops the factor that a pragma requests, if necessary.
+  bool limitPragmas(Loop &L) const;
+  /// The factor of a loop without a pragma.
+  unsigned getFactor(Loop &L);
+  /// Peels the first iterations of some loops that have a factor now.
+  void peelLoops(DominatorTree &DT) const;
+
+private:
+  Optional<unsigned> getRequestedFactor(const Loop &L) const;
+  unsigned getPartialFactor(Loop &L);
+  unsigned applyThreshold(unsigned Copies, const Loop &L) const;
+
+  const UnrollOptions &Options;
+  LoopInfo &Loops;
+  ScalarEvolution &SE;
+  /// Set by the driver for all loops of the module; 0 if not given.
+  const unsigned ModuleFactor, ModuleThreshold;
+  const unsigned Threshold;
+  const bool WillBeInlined;
+  const unsigned MaxCopies;
+  SmallPtrSet<const Loop *, 4> FullyUnrolled;
   SmallVector<std::pair<Loop *, unsigned>, 2> Rings;
   SmallVector<Loop *, 4> Tiles;
-  // Without a given threshold, each kind of loop has a limit of its own.
-  const auto Limit = [&](const Loop &L, unsigned Copies) {
-    return GivenThreshold || Options.Threshold >= 0
-               ? limitCopies(Copies, L, Threshold)
-               : Copies;
-  };
-  const auto Plan = [&](Loop &L) -> unsigned {
-    if (Factor)
-      return Factor == FullFactor ? unsigned(AllIterations) : Factor;
-    if (Options.Count > 0)
-      return L.isInnermost() ? Options.Count : NoPlan;
-    if (const unsigned Copies = getHint(L, SE))
-      return Copies;
-    if (const unsigned Copies = getDriverHint(L, SE, Threshold))
-      return Copies;
-    if (needsRegisterBanks(L, SE))
-      return AllIterations;
-    if (hasTooManyTextureReads(L, SE))
-      return Once;
-    if (BySize)
-      return planBySize(L, SE, Threshold);
-    if (FullyUnrolled.count(&L))
-      return AllIterations;
-    const unsigned Iterations = KGPU::getRingUnrollFactor(L, SE);
-    if (Iterations && Limit(L, Iterations) == Iterations) {
-      Rings.push_back({&L, Iterations});
-      return Iterations;
-    }
-    if (!SE.getSmallConstantTripCount(&L) &&
-        (WillBeInlined || isOneOfMany(L, SE)))
-      return NoPlan;
-    const unsigned Copies =
-        Limit(L, KGPU::getLatencyUnrollFactor(L, SE, Threshold, MaxCopies));
-    if (Copies > 1 && !SE.getSmallConstantTripCount(&L) &&
-        KGPU::iteratesOverTile(L, SE) && canPeel(&L))
-      Tiles.push_back(&L);
-    return Copies ? Copies
-                  : Limit(L, std::min(KGPU::getLoadMergingFactor(L, Loops, SE,
-                                                                 Threshold),
-                                      MaxCopies));
-  };
-  for (Loop *L : Loops.getLoopsInPreorder()) {
-    if (Options.PragmaThreshold != -1)
-      Changed |= limitPragma(
-          *L, SE,
-          std::max(Threshold, unsigned(std::max(Options.PragmaThreshold, 0))));
-    Changed |= limitMinMax(*L, Loops, SE);
-    Changed |= limitInnerLoops(*L, SE, FullyUnrolled);
-    if (hasUnrollTransformation(L) != TM_Unspecified)
-      continue;
-    if (const unsigned Copies = Plan(*L)) {
-      annotate(*L, Copies);
-      Changed = true;
-    }
+};
+} // namespace
+
+Planner::Planner(Function &F, const UnrollOptions &Options, LoopInfo &Loops,
+                 ScalarEvolution &SE)
+    : Options(Options), Loops(Loops), SE(SE),
+      ModuleFactor(getModuleFlag(*F.getParent(), "loopunroll.unroll.factor")),
+      ModuleThreshold(
+          getModuleFlag(*F.getParent(), "loopunroll.unroll.threshold")),
+      Threshold(ModuleThreshold          ? ModuleThreshold
+                : Options.Threshold >= 0 ? Options.Threshold
+                                         : KGPU::FullUnrollThreshold),
+      WillBeInlined(willBeInlined(F)), MaxCopies(getMaxCopies(Loops)),
+      FullyUnrolled(KGPU::findArrayLoops(F, Loops, SE, [&](const Loop &L) {
+        return hasUnrollTransformation(&L) == TM_ForcedByUser ||
+               KGPU::LoopNest(L, Loops, SE)
+                   .fits(KGPU::ArrayLoopFactor * Threshold);
+      })) {
+  addFoldingLoops(Loops, SE, Threshold, FullyUnrolled);
+}
+
+bool Planner::limitPragmas(Loop &L) const {
+  bool Changed = false;
+  if (Options.PragmaThreshold != -1)
+    Changed |= limitPragma(
+        L, SE,
+        std::max(Threshold, unsigned(std::max(Options.PragmaThreshold, 0))));
+  Changed |= limitMinMax(L, Loops, SE);
+  Changed |= limitInnerLoops(L, SE, FullyUnrolled);
+  return Changed;
+}
+
+/// The factor that options or the driver determine, if they do.
+Optional<unsigned> Planner::getRequestedFactor(const Loop &L) const {
+  constexpr unsigned FullFactor = 31; // In the module flag.
+  if (ModuleFactor)
+    return ModuleFactor == FullFactor ? unsigned(AllIterations) : ModuleFactor;
+  if (Options.Count > 0)
+    return L.isInnermost() ? unsigned(Options.Count) : unsigned(NoPlan);
+  if (const unsigned Copies = getHint(L, SE))
+    return Copies;
+  if (const unsigned Copies = getDriverHint(L, SE, Threshold))
+    return Copies;
+  if (needsRegisterBanks(L, SE))
+    return unsigned(AllIterations);
+  if (hasTooManyTextureReads(L, SE))
+    return unsigned(Once);
+  if (BySize)
+    return planBySize(L, SE, Threshold);
+  return None;
+}
+
+/// Applies a threshold that is given. Without one, each kind of loop has a
+/// limit of its own.
+unsigned Planner::applyThreshold(unsigned Copies, const Loop &L) const {
+  return ModuleThreshold || Options.Threshold >= 0
+             ? limitCopies(Copies, L, Threshold)
+             : Copies;
+}
+
+unsigned Planner::getPartialFactor(Loop &L) {
+  const unsigned RingSize = KGPU::getRingUnrollFactor(L, SE);
+  if (RingSize && applyThreshold(RingSize, L) == RingSize) {
+    Rings.push_back({&L, RingSize});
+    return RingSize;
   }
+  if (!SE.getSmallConstantTripCount(&L) &&
+      (WillBeInlined || isOneOfMany(L, SE)))
+    return NoPlan;
+  const unsigned Copies = applyThreshold(
+      KGPU::getLatencyUnrollFactor(L, SE, Threshold, MaxCopies), L);
+  if (Copies > 1 && !SE.getSmallConstantTripCount(&L) &&
+      KGPU::iteratesOverTile(L, SE) && canPeel(&L))
+    Tiles.push_back(&L);
+  if (Copies)
+    return Copies;
+  return applyThreshold(
+      std::min(KGPU::getLoadMergingFactor(L, Loops, SE, Threshold), MaxCopies),
+      L);
+}
+
+unsigned Planner::getFactor(Loop &L) {
+  if (const Optional<unsigned> Copies = getRequestedFactor(L))
+    return *Copies;
+  return FullyUnrolled.count(&L) ? unsigned(AllIterations)
+                                 : getPartialFactor(L);
+}
+
+void Planner::peelLoops(DominatorTree &DT) const {
   // Most work-items exit after the first iteration: only others need the trip
   // count.
   for (Loop *L : Tiles)
     peelLoop(L, 1, &Loops, &SE, DT, /*AC=*/nullptr, /*PreserveLCSSA=*/true);
   for (const auto &[L, Iterations] : Rings)
     KGPU::peelFirstRound(*L, Iterations, Loops, SE, DT);
+}
+
+bool UnrollPlan::runOnFunction(Function &F) {
+  if (skipFunction(F))
+    return false;
+  auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
+  LoopInfo &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
+  DominatorTree &DT = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
+  bool Changed = removeSingleIterationLoops(Loops, SE, DT);
+  Planner Plan(F, Options, Loops, SE);
+  for (Loop *L : Loops.getLoopsInPreorder()) {
+    Changed |= Plan.limitPragmas(*L);
+    if (hasUnrollTransformation(L) != TM_Unspecified)
+      continue;
+    if (const unsigned Copies = Plan.getFactor(*L)) {
+      annotate(*L, Copies);
+      Changed = true;
+    }
+  }
+  Plan.peelLoops(DT);
   reverseLoopOrder(Loops);
   return Changed;
 }
