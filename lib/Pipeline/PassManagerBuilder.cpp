@@ -330,6 +330,9 @@ void ModulePipeline::promoteArrays() {
   // of blocks (see PassGate.h).
   if (Shape.HasLoops && B.UnrollLoops)
     Passes << createFoldConstantBranchesPass();
+  // SROA and ArrayCopyPropagation only replace whole arrays.
+  if (Shape.HasAllocas && !B.KeepGlobals)
+    Passes << createSplitStructArraysPass();
   // Indexes that were induction variables are constants now, so that private
   // arrays can be promoted to registers.
   if (Shape.HasAllocas || (Shape.HasLoops && B.UnrollLoops))

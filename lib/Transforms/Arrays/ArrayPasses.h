@@ -23,6 +23,8 @@ FunctionPass *createHideOffsetsPass();
 /// Has to run directly after SROA.
 FunctionPass *createRestoreOffsetsPass();
 
+FunctionPass *createSplitStructArraysPass();
+
 /// Returns null for shaders by default: they have no constant memory for
 /// tables.
 FunctionPass *createVectorReplacementPass(bool IsKernel);
