@@ -424,8 +424,7 @@ static bool removeSingleIterationLoops(LoopInfo &Loops, ScalarEvolution &SE,
 }
 
 namespace {
-/// Chooses the unroll factors of a function's loops. Each loop is asked about
-/// once, outer loops first.
+/// Chooses the unroll factors of the loops in a function.
 class Planner {
 public:
   Planner(Function &F, const UnrollOptions &Options, LoopInfo &Loops,

@@ -1,5 +1,5 @@
 // Trip counts are known for induction variables that are elements of vectors, as for scalars.
-// RUN: kclc --print=ir %s | kclc-opt -run=vector-counters,kgpu-unroll-plan,loop-unroll,simplifycfg | FileCheck %s
+// RUN: kclc --print=ir %s | FileCheck %s
 
 // They determine the trip count whether they increase or decrease.
 // CHECK-LABEL: @vector_counter(

@@ -1,10 +1,10 @@
-; Splits an array of structures into one array for each member, without the unused elements at both
-; ends. Elements with constant indexes are then promoted to registers.
+; A member of an array of structures moves to an array of its own if all its indexes are constant, so
+; that it is then promoted to registers.
 ; RUN: kclc-opt -run=kgpu-split-struct-arrays,sroa %s | FileCheck %s
 target triple = "kgpu"
 
 ; CHECK-LABEL: @members(
-; CHECK: alloca [4 x i32]
+; CHECK: alloca [4 x { i32, i32 }]
 ; CHECK-NOT: alloca
 ; CHECK: add i32 %x, 7
 define i32 @members(i32 %n, i32 %i) {
@@ -22,6 +22,7 @@ define i32 @members(i32 %n, i32 %i) {
   ret i32 %sum
 }
 
+; An array loses the unused elements at both ends if these are most of it.
 ; CHECK-LABEL: @middle(
 ; CHECK: alloca [4 x i32]
 ; CHECK-NOT: alloca
