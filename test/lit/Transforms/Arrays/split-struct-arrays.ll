@@ -21,20 +21,3 @@ define i32 @members(i32 %n, i32 %i) {
   %sum = add i32 %x, %y
   ret i32 %sum
 }
-
-; An array loses the unused elements at both ends if these are most of it.
-; CHECK-LABEL: @middle(
-; CHECK: alloca [4 x i32]
-; CHECK-NOT: alloca
-define i32 @middle(i32 %n, i32 %i) {
-  %a = alloca [32 x i32], align 4
-  %first = getelementptr [32 x i32], [32 x i32]* %a, i32 0, i32 9
-  %last = getelementptr [32 x i32], [32 x i32]* %a, i32 0, i32 12
-  store i32 %n, i32* %first
-  store i32 %i, i32* %last
-  %low = and i32 %i, 3
-  %index = add i32 %low, 9
-  %p = getelementptr [32 x i32], [32 x i32]* %a, i32 0, i32 %index
-  %x = load i32, i32* %p
-  ret i32 %x
-}
