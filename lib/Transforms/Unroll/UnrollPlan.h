@@ -11,10 +11,10 @@
 // - partial unrolling, for ring buffers (RingBuffers.h), to hide latency, or to
 //   merge loads (PartialUnrolling.h).
 //
-// LLVM's unroller decides about all other loops: it fully unrolls those that are
-// short enough. One kind of loop never reaches this pass: TriangularLoops.cpp
-// has fully unrolled nests in which an induction variable determines the trip
-// count of an inner loop.
+// LLVM's unroller decides about all other loops: it fully unrolls those that
+// are short enough. One kind of loop never reaches this pass:
+// TriangularLoops.cpp has fully unrolled nests in which an induction variable
+// determines the trip count of an inner loop.
 //
 // This pass also removes the back edges of loops with a single iteration, and
 // peels some loops.
