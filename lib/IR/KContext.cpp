@@ -59,7 +59,7 @@ private:
 KContext::KContext() : Diagnostics(&errs()) {
   // LLVM's default gate would count some passes for -opt-bisect-limit, which
   // pipelines do for all (Support/OptionalPasses.h).
-  static OptPassGate RunAll;
+  [[clang::no_destroy]] static OptPassGate RunAll;
   setOptPassGate(RunAll);
   setDiagnosticHandler(std::make_unique<Handler>(*this),
                        /*RespectFilters=*/true);
