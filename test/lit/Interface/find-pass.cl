@@ -6,8 +6,9 @@
 // RUN: sh -c 'KCLC_BUILD_DIR=$(dirname "$0") exec "$@"' %libkclc %S/../../../scripts/find-pass %t --options=-O0 > %t/named
 // RUN: FileCheck %s < %t/named
 // RUN: tail -1 %t/named | not bash | FileCheck %s --check-prefix=CHANGE
-// CHECK:      wraps.txt: line 2: 00000000 (0) / 00000001 (1)
-// CHECK:      without any one of these passes
+// CHECK:      wraps.txt: line 2: expected 00000000 (0), got 00000001 (1)
+// CHECK-NEXT: turns wrong with early-cse,
+// CHECK-NEXT: without any one of these passes
 // CHECK-NEXT: {{^  early-cse$}}
 // CHANGE: {{^-.*}} icmp sgt
 kernel void wraps(global int *out, int n) {
