@@ -1,9 +1,10 @@
 //===- PassSteps.h - Optional steps of passes -------------------*- C++ -*-===//
 //
 // Some passes consist of several optimisations. Each of these steps is
-// registered with a name, as if it were a pass: -leave-out, -opt-bisect-limit,
-// -print-before and -print-after apply to it. As separate passes they would
-// take longer, since the pass manager updates its analyses after each one.
+// registered with a name, as if it were a pass: -leave-out and
+// -opt-bisect-limit apply to it, and -print-before and -print-after if runStep
+// calls it. As separate passes they would take longer, since the pass manager
+// updates its analyses after each one.
 //
 //   static constexpr PassStep FoldThis{"kgpu-fold-this"};
 //
@@ -80,7 +81,7 @@ bool runStep(const PassStep &Step, FunctionT &F, function_ref<bool()> Run) {
 } // namespace KGPU
 } // namespace llvm
 
-/// Registers a pass without dependencies, and then its steps.
+/// Registers a pass without dependencies, and its steps.
 #define INITIALIZE_PASS_WITH_STEPS(CLASS, ARG, NAME, ...)                      \
   INITIALIZE_PASS_BEGIN(CLASS, ARG, NAME, false, false)                        \
   KGPU::registerSteps(Registry, {__VA_ARGS__});                                \

@@ -39,8 +39,8 @@ public:
   ~FaultHandler();
   FaultHandler(const FaultHandler &) = delete;
 
-  /// Restores the default handlers in a forked child: it is no crash of the
-  /// application, which its reporter would report.
+  /// Restores the default handlers in a child that the library forks: the
+  /// application's crash reporter must not report crashes of the compiler.
   static void letFaultsEndProcess();
 };
 

@@ -5,7 +5,10 @@
 //   -leave-out=gvn,kgpu-fold-zero-tests   leaves out these passes and steps
 //   -opt-bisect-limit=100                 leaves out all but the first 100
 //
-// The second one is LLVM's: it prints a line for each pass or step, with the
+// Passes that some programs need always run, and aren't counted
+// (RequiredPasses in OptionalPasses.cpp).
+//
+// The second option is LLVM's: it prints a line for each pass or step, with the
 // name for the first one. A limit of -1 only prints. Passes are counted when
 // their pipeline is built, and steps (PassSteps.h) when they run on a function.
 // The count continues from the compile of a program to its link, and restarts

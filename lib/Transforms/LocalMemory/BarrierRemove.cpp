@@ -2,9 +2,10 @@
 //
 // Removes barriers that no memory access needs. A barrier is needed if one
 // work-item may access memory before it, another work-item may access the same
-// memory after it, and at least one of them writes. Pointers to global memory
-// may always alias. In local memory, each variable and each argument is a
-// separate object.
+// memory after it, and at least one of them writes. Accesses beyond another
+// barrier that orders the same memory don't count: of two successive barriers,
+// one is removed. Pointers to global memory may always alias. In local memory,
+// each variable and each argument is a separate object.
 //
 // Barriers remain if their fence may also order memory for work-items that
 // don't wait there. In kernels, those of sub-groups remain, too.

@@ -8,7 +8,8 @@
 //     for (int j = i + 1; j < 5; j++)
 //
 // LLVM's unroller visits inner loops first, and only once: at that time, the
-// trip count of the inner loop isn't constant.
+// trip count of the inner loop isn't constant. Only runs for kernels, and not
+// if options give the unroller a threshold or a factor.
 //
 // Without this, sorts of a few elements, as in median filters, run 2.4 times as
 // long.

@@ -12,9 +12,9 @@
 //   merge loads (PartialUnrolling.h).
 //
 // LLVM's unroller decides about all other loops: it fully unrolls those that
-// are short enough. One kind of loop never reaches this pass:
-// TriangularLoops.cpp has fully unrolled nests in which an induction variable
-// determines the trip count of an inner loop.
+// are short enough. In kernels, TriangularLoops.cpp has usually unrolled short
+// nests before in which an induction variable determines the trip count of an
+// inner loop.
 //
 // This pass also removes the back edges of loops with a single iteration, and
 // peels some loops.

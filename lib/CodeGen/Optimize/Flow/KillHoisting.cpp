@@ -14,7 +14,8 @@
 //     KILLFIBER %p                 bb.2:
 //
 // Both blocks have to be control-equivalent and outside of loops, without
-// stores and calls in them or in between.
+// stores and calls in them or in between. Only runs for chips that can read
+// inputs after a kill.
 //
 //===----------------------------------------------------------------------===//
 
