@@ -41,7 +41,6 @@ static void initializeStockTransforms(PassRegistry &Registry) {
   initializeLoopUnswitchPass(Registry);
   initializeLowerExpectIntrinsicPass(Registry);
   initializeMemCpyOptLegacyPassPass(Registry);
-  initializeNaryReassociateLegacyPassPass(Registry);
   initializePromoteLegacyPassPass(Registry);
   initializeReassociateLegacyPassPass(Registry);
   initializeSCCPLegacyPassPass(Registry);

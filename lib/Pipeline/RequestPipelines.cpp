@@ -298,7 +298,7 @@ static void addScalarPasses(PassList &Passes, KGPUTargetMachine &TM,
   // even in adjacent rows whose length is a variable.
   if (Options.Optimize && !Options.MostlyAdds)
     Passes << createStraightLineStrengthReducePass()
-           << createNaryReassociatePass();
+           << createNaryReassociationPass();
   // Runs before loop strength reduction (LSR): an index that several buffers
   // share is cheaper than a pointer for each buffer.
   if (Options.Optimize)

@@ -43,6 +43,8 @@ FunctionPass *createScalarVectorReassociatePass();
 
 FunctionPass *createIntrinsicDCEPass();
 
+FunctionPass *createNaryReassociationPass();
+
 FunctionPass *createWideByteCopiesPass();
 
 FunctionPass *createWorkItemRangesPass();
