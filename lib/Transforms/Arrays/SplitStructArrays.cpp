@@ -1,17 +1,19 @@
 //===- SplitStructArrays.cpp - Split arrays of structures by member -------===//
 //
-// Moves members of a private array of structures to arrays of their own, if
-// that saves memory accesses:
+// Moves members of a private array of structures to arrays of their own:
 //
-// - Members that are only accessed with constant indexes can be in registers.
-// - Members that are copies of other memory can be read there.
+// - Members that are only accessed with constant indexes, which SROA then
+//   promotes to registers.
+// - The member with variable indexes if there is only one. Its array is small,
+//   and may be a copy of other memory that can be read instead.
 //
-//   %a = alloca [8 x { i32, i32 }]       %y = alloca [8 x i32]
-//   %p = getelementptr %a, 0, %i, 0  =>  %p = getelementptr %a, 0, %i, 0
+//   %a = alloca [8 x { i32, i32 }]       %x = alloca [8 x i32]
+//                                        %y = alloca [8 x i32]
+//   %p = getelementptr %a, 0, %i, 0  =>  %p = getelementptr %x, 0, %i
 //   %q = getelementptr %a, 0, 2, 1       %q = getelementptr %y, 0, 2
 //
-// The other members stay together, since one vector access can load several of
-// them.
+// Several members with variable indexes stay together, since one vector access
+// can load them.
 //
 // Without this, a kernel that fills an array of structures, compares one member
 // in an unrolled loop and then reads another one at a variable index runs 1.3
@@ -123,12 +125,10 @@ bool StructSplitter::isProfitable() {
           Shape.Accesses, Layout.getTypeAllocSize(Variable.getAllocatedType()),
           Layout))
     return false;
+  const auto NumVariable = count_if(
+      Members, [](const auto &Member) { return Member.second.HasVariable; });
   for (auto &[Start, C] : Members)
-    C.IsSeparate =
-        !C.HasVariable ||
-        (Members.size() > 1 &&
-         KGPU::isElementwiseCopy(
-             C.Accesses, Count * Layout.getTypeAllocSize(C.Ty), Layout));
+    C.IsSeparate = !C.HasVariable || (NumVariable == 1 && Members.size() > 1);
   return any_of(Members,
                 [](const auto &Member) { return Member.second.IsSeparate; });
 }

@@ -3,8 +3,9 @@
 ; RUN: kclc-opt -run=kgpu-split-struct-arrays,sroa %s | FileCheck %s
 target triple = "kgpu"
 
+; The other member doesn't need the whole structures either.
 ; CHECK-LABEL: @members(
-; CHECK: alloca [4 x { i32, i32 }]
+; CHECK: alloca [4 x i32]
 ; CHECK-NOT: alloca
 ; CHECK: add i32 %x, 7
 define i32 @members(i32 %n, i32 %i) {
@@ -18,6 +19,29 @@ define i32 @members(i32 %n, i32 %i) {
   store i32 7, i32* %y2
   %x = load i32, i32* %xi
   %y = load i32, i32* %y2
+  %sum = add i32 %x, %y
+  ret i32 %sum
+}
+
+; One access can load both members at the index, even if one of them is a copy of other memory.
+; CHECK-LABEL: @together(
+; CHECK: alloca [2 x { i32, i32 }]
+; CHECK-NOT: alloca
+define i32 @together(i32* %from, i32 %n, i32 %i) {
+  %a = alloca [2 x { i32, i32 }], align 4
+  %x0 = getelementptr [2 x { i32, i32 }], [2 x { i32, i32 }]* %a, i32 0, i32 0, i32 0
+  %x1 = getelementptr [2 x { i32, i32 }], [2 x { i32, i32 }]* %a, i32 0, i32 1, i32 0
+  %y1 = getelementptr [2 x { i32, i32 }], [2 x { i32, i32 }]* %a, i32 0, i32 1, i32 1
+  %xi = getelementptr [2 x { i32, i32 }], [2 x { i32, i32 }]* %a, i32 0, i32 %i, i32 0
+  %yi = getelementptr [2 x { i32, i32 }], [2 x { i32, i32 }]* %a, i32 0, i32 %i, i32 1
+  %from1 = getelementptr i32, i32* %from, i32 1
+  %copy0 = load i32, i32* %from
+  %copy1 = load i32, i32* %from1
+  store i32 %copy0, i32* %x0
+  store i32 %copy1, i32* %x1
+  store i32 %n, i32* %y1
+  %x = load i32, i32* %xi
+  %y = load i32, i32* %yi
   %sum = add i32 %x, %y
   ret i32 %sum
 }
