@@ -174,11 +174,14 @@ CHOICES = """kernel void choices(global uint *out, global const uint *in) {
 
 
 def list_readers():
-    """A basic block with 16,000 loads of an array: passes with quadratic complexity would need minutes."""
+    """Basic blocks with thousands of loads of an array: passes with quadratic complexity would need minutes."""
     places = [f"t[{n * n // 3 % 16}]" for n in range(16000)]
     sums = "".join(f"  s = s * 3 + {' - '.join(places[n:n + 8])};\n" for n in range(0, len(places), 8))
     yield "reads of a table", ("kernel void readers(global int *p) {\n  int t[16] = {1, 2, 3, 4, 5, 6, 7, 8}, s = 0;\n"
                                f"{sums}  p[0] = s;\n}}\n")
+    steps = "".join(f"  at += p[{n}] & 1;\n  s = s * 3 + at->x;\n" for n in range(5000))
+    yield "steps of a pointer", ("kernel void steps(global int *p) {\n  struct { int x, y; } t[8] = {}, *at = t;\n  int s = p[0];\n"
+                                 f"  t[s & 7].x = s;\n{steps}  p[0] = s + t[5].y;\n}}\n")
 
 
 HASHES = """kernel void hashes(global int *p, int h) {

@@ -147,6 +147,11 @@ bool ArrayShape::collect(AllocaInst &Variable) {
 
 bool ArrayShape::collect(Instruction &Pointer, const ArrayAccess &A,
                          const DataLayout &Layout) {
+  // A pointer that moves at each step of an unrolled loop has a variable for
+  // each of them, which would make the indexes grow quadratically.
+  constexpr unsigned MaxVariables = 32;
+  if (A.Variables.size() > MaxVariables)
+    return false;
   for (const Use &U : Pointer.uses()) {
     auto *User = cast<Instruction>(U.getUser());
     ArrayAccess Next = A;
