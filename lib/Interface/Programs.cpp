@@ -5,6 +5,7 @@
 #include "Formats/ObjectSections.h"
 #include "Reports/Report.h"
 #include "Support/Recovery.h"
+#include "Support/RequestHeap.h"
 #include "Support/RequestThread.h"
 #include "kclc/cl_compiler.h"
 
@@ -27,7 +28,10 @@ char *cl_compiler_disassemble(const _cl_compiler_program *Program) {
   return Text;
 }
 
-void cl_compiler_free_assembly(char *Text) { delete[] Text; }
+void cl_compiler_free_assembly(char *Text) {
+  delete[] Text;
+  sys::collectFreedMemory();
+}
 
 int cl_compiler_repackage_binary(void *Object, unsigned long Size,
                                  char **Buffer, unsigned long *Length) {
