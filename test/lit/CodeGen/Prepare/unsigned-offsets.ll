@@ -69,6 +69,22 @@ end:
   ret void
 }
 
+; if (at >= first) p[at - 1]: both may be 0.
+; CHECK-LABEL: @before_first(
+; CHECK-NOT:     kgpu.leads.forward
+define void @before_first(i32 addrspace(1)* %p, i32 %at, i16 %x) "kgpu.attr"="kernel" {
+  %first = zext i16 %x to i32
+  %c = icmp sge i32 %at, %first
+  br i1 %c, label %then, label %end
+then:
+  %i = add nsw i32 %at, -1
+  %q = getelementptr i32, i32 addrspace(1)* %p, i32 %i
+  %v = load i32, i32 addrspace(1)* %q
+  br label %end
+end:
+  ret void
+}
+
 ; The comparisons only relate %a to %b, and imply no lower bound for either.
 ; CHECK-LABEL: @equal(
 ; CHECK-NOT:     kgpu.leads.forward
