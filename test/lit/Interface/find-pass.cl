@@ -9,7 +9,7 @@
 // CHECK:      wraps.txt: line 2: expected 00000000 (0), got 00000001 (1)
 // CHECK-NEXT: turns wrong with early-cse,
 // CHECK-NEXT: without any one of these passes
-// CHECK-NEXT: {{^  early-cse$}}
+// CHECK-NEXT: {{^  early-cse: a pass of LLVM$}}
 // CHANGE: {{^-.*}} icmp sgt
 kernel void wraps(global int *out, int n) {
   const int i = n + get_global_id(0);
