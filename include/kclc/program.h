@@ -132,11 +132,13 @@ struct _cl_compiler_kernel_dil {
 
 /* --- Device-dependent records -------------------------------------------- */
 
-/* precision_hint, of the program and of each kernel */
+/* precision_hint, of the program and of each kernel. It determines how many
+ * work-items a wave of the kernel has: the base size of the chip, which is 32
+ * for k610 to k622 and 64 for all others, or twice as many. */
 enum {
-  CL_COMPILER_PRECISION_HALF = 1,
-  CL_COMPILER_PRECISION_FULL = 2,
-  CL_COMPILER_PRECISION_SINGLE_FIBER = 3
+  CL_COMPILER_PRECISION_HALF = 1,        /* twice the base size */
+  CL_COMPILER_PRECISION_FULL = 2,        /* the base size */
+  CL_COMPILER_PRECISION_SINGLE_FIBER = 3 /* one work-item */
 };
 
 /* _cl_compiler_kernel_arg_ddl::pass_by */
