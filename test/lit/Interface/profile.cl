@@ -4,7 +4,7 @@
 // RUN: sh -c 'ln -s "$(dirname "$(command -v run-kernels)")" "$0"' %t/test/tools
 // RUN: echo '#define STEPS 3' > %t/"my headers"/steps.h
 // RUN: env KCLC_BUILD_DIR=%t PATH=%t/bin:/usr/bin:/bin %S/../../../scripts/profile --chip d210v1 --64 -cl-std=CL2.0 -I %t/"my headers" -D "LAST=STEPS + 1" %t/"my kernel.cl" | FileCheck %s
-// CHECK: my kernel.cl: shadows ran
+// CHECK: my kernel.cl: shadows (32 x 8 work-items) ran
 // CHECK: my kernel.cl:[[@LINE+9]]  sum += read_imagef
 
 #include <steps.h>
@@ -20,7 +20,7 @@ kernel void shadows(read_only image2d_depth_t depth, read_only image2d_array_dep
 
 // The generated arguments can be changed.
 // RUN: sed -i 's/"width": 64/"width": 32/' %t/profile/index.json
-// RUN: env KCLC_BUILD_DIR=%t PATH=%t/bin:/usr/bin:/bin %S/../../../scripts/profile -cl-std=CL2.0 -I %t/"my headers" -DLAST=1 %t/profile | FileCheck %s --check-prefix=AGAIN
+// RUN: env KCLC_BUILD_DIR=%t PATH=%t/bin:/usr/bin:/bin %S/../../../scripts/profile --memory-latency 200 -cl-std=CL2.0 -I %t/"my headers" -DLAST=1 %t/profile | FileCheck %s --check-prefix=AGAIN
 // AGAIN: my kernel.cl: ran
 
 // RUN: echo 'int f(int x) { return x; }' > %t/empty.cl

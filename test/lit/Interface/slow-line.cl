@@ -11,8 +11,8 @@ kernel void ring(global const int *in, global int *out, int length) {
   out[i] = sum / 16;
 }
 
-// CHECK: slow-line.cl: ring ran
-// CHECK-NEXT: cycles a wave, limited by its instructions
+// CHECK: slow-line.cl: ring (32 x 8 work-items) ran
+// CHECK-NEXT: cycles a wave of 64 work-items, limited by its instructions
 // CHECK-NEXT: share
 // CHECK-NEXT: {{^ *[89][0-9]%.*}} slow-line.cl:10  sum += in[(i + k) % length];
 

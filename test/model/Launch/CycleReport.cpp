@@ -1,27 +1,15 @@
 //===- CycleReport.cpp - Print the cycles of a kernel ---------------------===//
 
 #include "CycleReport.h"
-#include "Chip/TargetFeatures.h"
 #include "llvm/Support/Format.h"
 
 using llvm::format;
 using namespace model;
 
-/// Returns the number of waves that fit on a processor.
-static unsigned getNumWaves(unsigned Registers) {
-  auto Value = [](E_KGPU_VALUE_ID Id) -> unsigned {
-    return getTargetFeatures().getValue(Id);
-  };
-  return std::min(Value(KV_SHADER_PROCESSORS) *
-                      (Value(KV_MAX_GPR_FOOTPRINT) / std::max(Registers, 1u)),
-                  Value(KV_WAVE_SLOTS));
-}
-
 WaveCost::WaveCost(const CycleCounts &C, const Footprint &Needs)
-    : Waves(getNumWaves(Needs.Registers)), Alone(double(C.alone()) / C.Waves),
-      Each(double(C.busy()) / C.Waves) {
-  if (Each < Alone / Waves) {
-    Each = Alone / Waves;
+    : Alone(double(C.alone()) / C.Waves), Each(double(C.busy()) / C.Waves) {
+  if (Each < Alone / Needs.Waves) {
+    Each = Alone / Needs.Waves;
     Limit = Waits;
   }
   const double Memory =
@@ -41,6 +29,6 @@ void model::printCycles(const CycleCounts &C, const Footprint &Needs,
      << format("(sy) %.0f/%.0f  ", Mean(C.LongWaits), Mean(C.LongStall))
      << format("%.0f mem  %u words  ", Mean(C.MemoryAccesses), Needs.CodeWords)
      << format("%u private  %u vec4  ", Needs.PrivateBytes, Needs.Registers)
-     << format("%u waves  alone %.0f  each %.0f", Cost.Waves, Cost.Alone,
+     << format("%u waves  alone %.0f  each %.0f", Needs.Waves, Cost.Alone,
                Cost.Each);
 }

@@ -15,15 +15,17 @@ namespace model {
 /// The resources of a program. Registers are groups of four components.
 struct Footprint {
   unsigned CodeWords, PrivateBytes, Registers;
+  /// Occupancy: waves on a processor. The waves of the model are single ones,
+  /// so a double wave counts twice.
+  unsigned Waves;
 };
 
 /// The cycles of a wave, as the average over all waves.
 struct WaveCost {
   WaveCost(const CycleCounts &C, const Footprint &Needs);
 
-  unsigned Waves; ///< Occupancy: waves on a processor.
-  double Alone;   ///< Cycles if no other wave runs.
-  double Each;    ///< Cycles per wave on a fully occupied processor.
+  double Alone; ///< Cycles if no other wave runs.
+  double Each;  ///< Cycles per wave on a fully occupied processor.
   /// The resource that limits Each.
   enum { Instructions, Waits, Memory } Limit = Instructions;
 };

@@ -1,6 +1,7 @@
 //===- Dispatch.cpp - Run an ND-range -------------------------------------===//
 
 #include "Dispatch.h"
+#include "../../tools/LineTable.h"
 #include "llvm/Support/Format.h"
 #include <memory>
 #include <random>
@@ -115,7 +116,8 @@ void WorkGroup::localId(unsigned Item, uint32_t *To) const {
 std::string WorkGroup::describe(unsigned Wave, const Fault &F) const {
   std::string Text;
   llvm::raw_string_ostream OS(Text);
-  OS << llvm::format_hex(8 * F.Position, 6) << " ";
+  if (!Options.Lines)
+    OS << llvm::format_hex(8 * F.Position, 6) << " ";
   if (F.Position < P.Code.size())
     OS << toString(P.Code[F.Position]);
   uint32_t Item[3];
@@ -124,6 +126,10 @@ std::string WorkGroup::describe(unsigned Wave, const Fault &F) const {
   for (unsigned D = 0; D < R.Dimensions; ++D)
     OS << " " << R.Offset[D] + Id[D] * R.Local[D] + Item[D];
   OS << ": " << F.Reason;
+  if (Options.Lines) {
+    OS << "\n  ";
+    Options.Lines->print(OS, Options.Lines->find(F.Position));
+  }
   return OS.str();
 }
 

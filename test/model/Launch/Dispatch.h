@@ -5,6 +5,8 @@
 
 #include "Wave.h"
 
+class LineTable;
+
 namespace model {
 
 /// The largest number of processors. Each runs one work-group at a time.
@@ -49,6 +51,8 @@ struct DispatchOptions {
   /// If set, reports loads of values that another wave has stored without a
   /// fence.
   llvm::raw_ostream *Unreleased = nullptr;
+  /// If set, faults name the source line instead of the instruction's address.
+  const LineTable *Lines = nullptr;
 };
 
 /// Runs all work-groups. Returns a description of the first fault, with its

@@ -2,6 +2,7 @@
 
 #include "LineReport.h"
 #include "../../tools/LineTable.h"
+#include "Chip/TargetFeatures.h"
 #include "llvm/Support/Format.h"
 #include <map>
 
@@ -29,7 +30,8 @@ void model::printLines(const CycleCounts &C, const Footprint &Needs,
   };
   static const char *const Limits[] = {"instructions", "waits",
                                        "memory accesses"};
-  OS << format("%.0f cycles a wave, limited by its ", Cost.Each)
+  OS << format("%.0f cycles a wave of %u work-items, limited by its ",
+               Cost.Each, getTargetFeatureValue(KV_WAVE_SIZE))
      << Limits[Cost.Limit] << "\n  share    busy   waits  memory\n";
 
   const LineTable Table(Program);

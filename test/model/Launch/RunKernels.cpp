@@ -17,6 +17,9 @@
 
 #include "../../tools/ChipOption.h"
 #include "../../tools/CommandLine.h"
+#include "../../tools/LineTable.h"
+#include "../../tools/ResidentWaves.h"
+#include "Chip/TargetFeatures.h"
 #include "CycleReport.h"
 #include "GeneratedLaunch.h"
 #include "KernelBuild.h"
@@ -132,10 +135,7 @@ static std::string runLaunches(const KernelCase &K,
   return "";
 }
 
-/// Runs \p K and writes its results to OUT. Prints the requested line report to
-/// \p Report. Returns an error message, or an empty string.
-static std::string run(const KernelCase &K, const _cl_compiler_program &Program,
-                       raw_ostream &Report) {
+static std::vector<HostArgument> getHostArguments(const KernelCase &K) {
   std::vector<HostArgument> Arguments;
   for (const KernelArgument &A : K.Arguments) {
     HostArgument Given;
@@ -148,6 +148,34 @@ static std::string run(const KernelCase &K, const _cl_compiler_program &Program,
     Given.TheSampler = A.TheSampler;
     Arguments.push_back(std::move(Given));
   }
+  return Arguments;
+}
+
+/// Returns the resources that limit the speed of the last launch of \p K.
+static Footprint getFootprint(const KernelCase &K,
+                              const _cl_compiler_program &Program,
+                              const Launch &Last) {
+  unsigned N = 0;
+  while (Last.Kernel != Program.kernels[N].name)
+    ++N;
+  const _cl_compiler_kernel_ddl &Kernel = Program.ddl_data->kernels[N];
+  unsigned GroupSize = 1, LocalBytes = Kernel.local_memory_size;
+  for (unsigned Size : K.Launches.back().Items.Local)
+    GroupSize *= Size;
+  for (const HostArgument &A : Last.Arguments)
+    LocalBytes += A.LocalBytes;
+  const ResidentWaves Waves =
+      getResidentWaves(Program, N, GroupSize, LocalBytes);
+  return {Kernel.code_size / 8, Kernel.stack_size,
+          std::max(Kernel.num_full_regs, Kernel.num_half_regs / 2),
+          Waves.Count * Waves.Size / getTargetFeatureValue(KV_WAVE_SIZE)};
+}
+
+/// Runs \p K and writes its results to OUT. Prints the requested line report to
+/// \p Report. Returns an error message, or an empty string.
+static std::string run(const KernelCase &K, const _cl_compiler_program &Program,
+                       raw_ostream &Report) {
+  std::vector<HostArgument> Arguments = getHostArguments(K);
   std::string Base = Out + "/" + sys::path::stem(K.File).str();
   std::error_code Error;
   std::unique_ptr<raw_fd_ostream> TraceFile;
@@ -161,18 +189,14 @@ static std::string run(const KernelCase &K, const _cl_compiler_program &Program,
   How.Latency.Memory = MemoryLatency;
   How.Order = Order;
   How.Unreleased = Fences ? &outs() : nullptr;
+  const LineTable Table(Program);
+  How.Lines = Lines ? &Table : nullptr;
   Launch Last;
   std::string Problem = runLaunches(K, Program, How, Arguments, Last);
   if (!Problem.empty())
     return Problem;
   if (Cycles || Lines) {
-    unsigned N = 0;
-    while (Last.Kernel != Program.kernels[N].name)
-      ++N;
-    const _cl_compiler_kernel_ddl &Kernel = Program.ddl_data->kernels[N];
-    const Footprint Needs = {
-        Kernel.code_size / 8, Kernel.stack_size,
-        std::max(Kernel.num_full_regs, Kernel.num_half_regs / 2)};
+    const Footprint Needs = getFootprint(K, Program, Last);
     if (Cycles) {
       printCycles(Counts, Needs, outs());
       outs() << "  ";
@@ -206,6 +230,19 @@ static bool runAndTell(const KernelCase &K,
   return Problem.empty();
 }
 
+/// Whether the kernel of \p Entry ends without a fault, and soon.
+static bool canRun(const json::Object &Entry,
+                   const _cl_compiler_program &Program) {
+  // The model executes some million instructions in a second.
+  constexpr uint64_t MaxSteps = 1 << 15;
+  const KernelCase K = readKernel(Entry);
+  std::vector<HostArgument> Arguments = getHostArguments(K);
+  DispatchOptions How;
+  How.MaxSteps = MaxSteps;
+  Launch Last;
+  return runLaunches(K, Program, How, Arguments, Last).empty();
+}
+
 /// Runs all kernels of a source file with generated arguments.
 static bool runWithoutIndex(StringRef File,
                             const _cl_compiler_program &Program) {
@@ -219,17 +256,23 @@ static bool runWithoutIndex(StringRef File,
     const StringRef Name = Program.kernels[N].name;
     if (Name.contains('$')) // A second version of another kernel.
       continue;
-    json::Object Entry = generateLaunch(Program, N, File);
-    outs() << (Index.empty() ? "" : File + ": ") << Name << " ";
-    AllRan &= runAndTell(readKernel(Entry), Program);
+    json::Object Entry =
+        generateLaunch(Program, N, File, [&](const json::Object &Trial) {
+          return canRun(Trial, Program);
+        });
+    const KernelCase K = readKernel(Entry);
+    const Range &Items = K.Launches[0].Items;
+    outs() << (Index.empty() ? "" : File + ": ") << Name << " (";
+    interleave(makeArrayRef(Items.Global, Items.Dimensions), outs(), " x ");
+    outs() << " work-items) ";
+    AllRan &= runAndTell(K, Program);
     Index.push_back(std::move(Entry));
   }
   std::error_code Error;
   raw_fd_ostream(Out + "/index.json", Error) << formatv(
       "{0:2}\n", json::Value(json::Object{{"kernels", std::move(Index)}}));
-  if (!AllRan)
-    outs() << "The arguments are generated. Edit them in " << Out
-           << "/index.json, and pass that folder instead of the file.\n";
+  outs() << "The arguments are generated. Edit them in " << Out
+         << "/index.json, and pass that folder instead of the file.\n";
   return AllRan;
 }
 

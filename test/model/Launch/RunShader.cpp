@@ -19,6 +19,7 @@
 #include "../../tools/ChipOption.h"
 #include "../../tools/CommandLine.h"
 #include "Arithmetic.h"
+#include "Chip/Occupancy.h"
 #include "CycleReport.h"
 #include "Shader.h"
 #include "ShaderText.h"
@@ -132,7 +133,9 @@ static void measure(StringRef File, const Shader &S,
     return;
   Out << sys::path::filename(File) << ": ";
   printCycles(Counts,
-              {unsigned(S.P.Code.size()), S.P.StackSize, S.NumRegisters}, Out);
+              {unsigned(S.P.Code.size()), S.P.StackSize, S.NumRegisters,
+               KGPU::getNumWaves(S.NumRegisters, KGPU::Wavesize_Single)},
+              Out);
   Out << "\n";
 }
 
