@@ -13,6 +13,8 @@ CycleCounts::Share &CycleCounts::Share::operator+=(const Share &Other) {
 
 CycleCounts &CycleCounts::operator+=(const CycleCounts &Other) {
   Waves += Other.Waves;
+  WorkItems += Other.WorkItems;
+  Writers += Other.Writers;
   Work += Other.Work;
   Nops += Other.Nops;
   ShortWaits += Other.ShortWaits;

@@ -31,9 +31,10 @@ struct CycleCounts {
     uint64_t Busy = 0, Stall = 0, MemoryAccesses = 0;
     Share &operator+=(const Share &Other);
   };
-  uint64_t Waves = 0;
-  uint64_t Work = 0; ///< Cycles that issue an instruction.
-  uint64_t Nops = 0; ///< Idle cycles.
+  uint64_t Waves = 0, WorkItems = 0;
+  uint64_t Writers = 0; ///< Work-items that have written to memory.
+  uint64_t Work = 0;    ///< Cycles that issue an instruction.
+  uint64_t Nops = 0;    ///< Idle cycles.
   uint64_t ShortWaits = 0, ShortStall = 0;
   uint64_t LongWaits = 0, LongStall = 0;
   uint64_t MemoryAccesses = 0;

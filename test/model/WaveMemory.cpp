@@ -78,6 +78,9 @@ void Wave::memory(const Instruction &I) {
   }
   if (I.Code == Op::Prefetch)
     return;
+  if ((!I.NumDestinations || isAtomic(I.Code)) && I.Code != Op::StP &&
+      !InPreamble)
+    Writers |= Active;
   if (I.Code == Op::LdC)
     loadConstantRow(I);
   else if (I.Code == Op::LdLV)

@@ -4,7 +4,7 @@
 // RUN: sh -c 'ln -s "$(dirname "$(command -v run-kernels)")" "$0"' %t/test/tools
 // RUN: echo '#define STEPS 3' > %t/"my headers"/steps.h
 // RUN: env KCLC_BUILD_DIR=%t PATH=%t/bin:/usr/bin:/bin %S/../../../scripts/profile --chip d210v1 --64 -cl-std=CL2.0 -I %t/"my headers" -D "LAST=STEPS + 1" %t/"my kernel.cl" | FileCheck %s
-// CHECK: my kernel.cl: shadows (32 x 8 work-items) ran
+// CHECK: my kernel.cl: shadows (32 x 8 work-items in groups of 16 x 4) ran
 // CHECK: my kernel.cl:[[@LINE+9]]  sum += read_imagef
 
 #include <steps.h>

@@ -11,7 +11,7 @@ kernel void ring(global const int *in, global int *out, int length) {
   out[i] = sum / 16;
 }
 
-// CHECK: slow-line.cl: ring (32 x 8 work-items) ran
+// CHECK: slow-line.cl: ring (32 x 8 work-items in groups of 16 x 4) ran
 // CHECK-NEXT: cycles a wave of 64 work-items, limited by its instructions
 // CHECK-NEXT: share
 // CHECK-NEXT: {{^ *[89][0-9]%.*}} slow-line.cl:10  sum += in[(i + k) % length];

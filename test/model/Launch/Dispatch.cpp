@@ -155,9 +155,12 @@ std::string WorkGroup::waitTogether() {
 void WorkGroup::countCycles() const {
   if (!Options.Cycles)
     return;
-  for (const auto &W : Waves)
+  for (const auto &W : Waves) {
     *Options.Cycles += W->cycles();
+    Options.Cycles->Writers += W->countWriters();
+  }
   Options.Cycles->Waves += Waves.size();
+  Options.Cycles->WorkItems += Size[0] * Size[1] * Size[2];
 }
 
 std::string WorkGroup::run(Schedule &Next) {

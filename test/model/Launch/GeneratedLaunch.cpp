@@ -4,8 +4,9 @@
 #include "llvm/ADT/StringSwitch.h"
 
 using namespace llvm;
+using model::LaunchTrial;
 
-static constexpr unsigned NumItems = 256, LocalAlignment = 128;
+static constexpr unsigned NumItems = 256;
 
 /// Returns the scalar type of "float4*", and int for structures.
 static StringRef getScalar(StringRef Type) {
@@ -87,88 +88,127 @@ namespace {
 class LaunchGenerator {
 public:
   LaunchGenerator(const _cl_compiler_kernel_dil &Kernel, StringRef File,
-                  function_ref<bool(const json::Object &)> CanRun);
+                  LaunchTrial Run);
   json::Object generate();
 
 private:
-  json::Object getEntry() const;
-  bool halve(bool (*IsKind)(const _cl_compiler_kernel_arg_dil &),
-             unsigned MinSize);
+  struct Choice {
+    std::vector<unsigned> Sizes; ///< For generateArgument().
+    unsigned Offset = 0;         ///< Global offset in each dimension.
+  };
+
+  json::Object getEntry(const Choice &C) const;
+  void setIntegers(unsigned Value, size_t First = 0, size_t End = ~size_t(0));
+  bool attempt();
+  bool findIntegers();
+  void reduceLocalMemory();
 
   const _cl_compiler_kernel_dil &Kernel;
   const ArrayRef<_cl_compiler_kernel_arg_dil> Arguments;
   const StringRef File;
-  const function_ref<bool(const json::Object &)> CanRun;
+  const LaunchTrial Run;
   // One-dimensional kernels compute the same in each row.
   std::vector<unsigned> Local{16, 4}, Global{32, 8};
-  std::vector<unsigned> Sizes; ///< For generateArgument().
+  unsigned Largest; ///< The first value of all integers.
+  Choice Current, Best;
+  double BestShare = -1; ///< Work-items that have work with the best choice.
 };
 } // namespace
 
-LaunchGenerator::LaunchGenerator(
-    const _cl_compiler_kernel_dil &Kernel, StringRef File,
-    function_ref<bool(const json::Object &)> CanRun)
+LaunchGenerator::LaunchGenerator(const _cl_compiler_kernel_dil &Kernel,
+                                 StringRef File, LaunchTrial Run)
     : Kernel(Kernel), Arguments(Kernel.args, Kernel.num_args), File(File),
-      CanRun(CanRun) {
+      Run(Run) {
   const uint32_t *Required = Kernel.reqd_work_group_size;
   if (Required[0]) {
     Local = {Required[0], Required[1], Required[2]};
     Global = {2 * Required[0], 2 * Required[1], Required[2]};
   }
-  for (const _cl_compiler_kernel_arg_dil &A : Arguments)
-    Sizes.push_back(isLocal(A) ? 16 * NumItems : std::max(NumItems, Global[0]));
+  Largest = std::max(NumItems, *std::max_element(Global.begin(), Global.end()));
+  Current.Sizes.assign(Arguments.size(), 16 * NumItems);
+  setIntegers(Largest);
+  Best = Current;
 }
 
-json::Object LaunchGenerator::getEntry() const {
+json::Object LaunchGenerator::getEntry(const Choice &C) const {
   json::Array Generated;
-  for (const auto &[Argument, Size] : zip(Arguments, Sizes))
+  for (const auto &[Argument, Size] : zip(Arguments, C.Sizes))
     Generated.push_back(generateArgument(Argument, Size));
   return json::Object{{"file", File},
                       {"kernel", Kernel.name},
                       {"global", Global},
                       {"local", Local},
+                      {"offset", std::vector<unsigned>(3, C.Offset)},
                       {"args", std::move(Generated)}};
 }
 
-/// Halves the size of all arguments of a kind that are larger than \p MinSize.
-/// Returns false if there are none.
-bool LaunchGenerator::halve(bool (*IsKind)(const _cl_compiler_kernel_arg_dil &),
-                            unsigned MinSize) {
-  bool HasChanged = false;
-  for (const auto &[Argument, Size] : zip(Arguments, Sizes))
-    if (IsKind(Argument) && Size > MinSize) {
-      Size /= 2;
-      HasChanged = true;
-    }
-  return HasChanged;
+/// Changes the integers among the arguments from \p First to \p End.
+void LaunchGenerator::setIntegers(unsigned Value, size_t First, size_t End) {
+  for (size_t N = First; N < std::min(End, Arguments.size()); ++N)
+    if (isInteger(Arguments[N]))
+      Current.Sizes[N] = Value;
+}
+
+/// Runs the kernel. Returns whether most work-items have work with the best
+/// choice until now.
+bool LaunchGenerator::attempt() {
+  constexpr double Enough = 0.75;
+  const Optional<double> Share = Run(getEntry(Current));
+  if (Share && *Share > BestShare) {
+    BestShare = *Share;
+    Best = Current;
+  }
+  return BestShare >= Enough;
+}
+
+bool LaunchGenerator::findIntegers() {
+  if (none_of(Arguments, isInteger))
+    return attempt();
+  for (unsigned Value = Largest; Value; Value /= 2) {
+    setIntegers(Value);
+    if (attempt())
+      return true;
+  }
+  // A guard such as `x >= radius && x < width - radius` needs different ones.
+  // Sizes usually come first.
+  for (unsigned Value = Largest; Value > 1; Value /= 4)
+    for (size_t N = Arguments.size(); N--;)
+      for (const size_t End : {Arguments.size(), N + 1}) {
+        setIntegers(Value);
+        setIntegers(1, N, End);
+        if (isInteger(Arguments[N]) && attempt())
+          return true;
+      }
+  return false;
+}
+
+/// A kernel with more local memory than it needs would have fewer waves.
+void LaunchGenerator::reduceLocalMemory() {
+  constexpr unsigned MinBytes = 128;
+  while (true) {
+    Current = Best;
+    for (const auto &[Argument, Size] : zip(Arguments, Current.Sizes))
+      if (isLocal(Argument) && Size > MinBytes)
+        Size /= 2;
+    if (Current.Sizes == Best.Sizes || !Run(getEntry(Current)))
+      return;
+    Best = Current;
+  }
 }
 
 json::Object LaunchGenerator::generate() {
-  const std::vector<unsigned> Largest = Sizes;
-  while (!CanRun(getEntry()))
-    if (!halve(isInteger, 1)) {
-      Sizes = Largest;
-      return getEntry();
-    }
-  // Work-items whose ID isn't below an argument often have no work.
-  for (const auto &[Argument, Size] : zip(Arguments, Sizes))
-    if (isInteger(Argument) && Size < Global[0]) {
-      const unsigned Smaller = std::exchange(Size, Global[0]);
-      if (!CanRun(getEntry()))
-        Size = Smaller;
-    }
-  // A kernel with more local memory than it needs would have fewer waves.
-  std::vector<unsigned> Enough;
-  do
-    Enough = Sizes;
-  while (halve(isLocal, LocalAlignment) && CanRun(getEntry()));
-  Sizes = Enough;
-  return getEntry();
+  // Kernels that skip the border of a volume need a third ID above 0.
+  if (!findIntegers() && BestShare == 0) {
+    Current.Offset = 1;
+    findIntegers();
+  }
+  if (BestShare >= 0)
+    reduceLocalMemory();
+  return getEntry(Best);
 }
 
-json::Object
-model::generateLaunch(const _cl_compiler_program &Program, unsigned Number,
-                      StringRef File,
-                      function_ref<bool(const json::Object &)> CanRun) {
-  return LaunchGenerator(Program.kernels[Number], File, CanRun).generate();
+json::Object model::generateLaunch(const _cl_compiler_program &Program,
+                                   unsigned Number, StringRef File,
+                                   LaunchTrial Run) {
+  return LaunchGenerator(Program.kernels[Number], File, Run).generate();
 }

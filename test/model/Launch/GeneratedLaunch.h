@@ -9,14 +9,17 @@
 
 namespace model {
 
+/// Runs an entry of index.json. Returns the share of the work-items that write
+/// to memory, or None if there is a fault or the kernel runs too long.
+using LaunchTrial =
+    llvm::function_ref<llvm::Optional<double>(const llvm::json::Object &)>;
+
 /// Generates an entry of index.json for kernel \p Number of the program. It has
-/// 256 work-items, and integer arguments have that value, too. If \p CanRun
-/// returns false for the entry, because the kernel accesses elements outside of
-/// its buffers or runs too long, they are smaller.
-llvm::json::Object
-generateLaunch(const _cl_compiler_program &Program, unsigned Number,
-               llvm::StringRef File,
-               llvm::function_ref<bool(const llvm::json::Object &)> CanRun);
+/// 256 work-items, and integer arguments have that value, too, unless \p Run
+/// shows that the kernel needs others.
+llvm::json::Object generateLaunch(const _cl_compiler_program &Program,
+                                  unsigned Number, llvm::StringRef File,
+                                  LaunchTrial Run);
 
 } // namespace model
 

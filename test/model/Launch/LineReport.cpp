@@ -32,7 +32,11 @@ void model::printLines(const CycleCounts &C, const Footprint &Needs,
                                        "memory accesses"};
   OS << format("%.0f cycles a wave of %u work-items, limited by its ",
                Cost.Each, getTargetFeatureValue(KV_WAVE_SIZE))
-     << Limits[Cost.Limit] << "\n  share    busy   waits  memory\n";
+     << Limits[Cost.Limit] << "\n";
+  if (C.Writers < C.WorkItems / 4 * 3)
+    OS << "only " << C.Writers << " of " << C.WorkItems
+       << " work-items write to memory\n";
+  OS << "  share    busy   waits  memory\n";
 
   const LineTable Table(Program);
   const auto Sums = addUp(Table, C.Shares);

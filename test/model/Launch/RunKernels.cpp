@@ -230,17 +230,21 @@ static bool runAndTell(const KernelCase &K,
   return Problem.empty();
 }
 
-/// Whether the kernel of \p Entry ends without a fault, and soon.
-static bool canRun(const json::Object &Entry,
-                   const _cl_compiler_program &Program) {
+/// Runs \p Entry for generateLaunch().
+static Optional<double> tryLaunch(const json::Object &Entry,
+                                  const _cl_compiler_program &Program) {
   // The model executes some million instructions in a second.
   constexpr uint64_t MaxSteps = 1 << 15;
   const KernelCase K = readKernel(Entry);
   std::vector<HostArgument> Arguments = getHostArguments(K);
+  CycleCounts Counts;
   DispatchOptions How;
   How.MaxSteps = MaxSteps;
+  How.Cycles = &Counts;
   Launch Last;
-  return runLaunches(K, Program, How, Arguments, Last).empty();
+  if (!runLaunches(K, Program, How, Arguments, Last).empty())
+    return None;
+  return double(Counts.Writers) / Counts.WorkItems;
 }
 
 /// Runs all kernels of a source file with generated arguments.
@@ -258,21 +262,22 @@ static bool runWithoutIndex(StringRef File,
       continue;
     json::Object Entry =
         generateLaunch(Program, N, File, [&](const json::Object &Trial) {
-          return canRun(Trial, Program);
+          return tryLaunch(Trial, Program);
         });
-    const KernelCase K = readKernel(Entry);
-    const Range &Items = K.Launches[0].Items;
     outs() << (Index.empty() ? "" : File + ": ") << Name << " (";
-    interleave(makeArrayRef(Items.Global, Items.Dimensions), outs(), " x ");
-    outs() << " work-items) ";
-    AllRan &= runAndTell(K, Program);
+    interleave(*Entry.getArray("global"), outs(), " x ");
+    outs() << " work-items in groups of ";
+    interleave(*Entry.getArray("local"), outs(), " x ");
+    outs() << ") ";
+    AllRan &= runAndTell(readKernel(Entry), Program);
     Index.push_back(std::move(Entry));
   }
   std::error_code Error;
   raw_fd_ostream(Out + "/index.json", Error) << formatv(
       "{0:2}\n", json::Value(json::Object{{"kernels", std::move(Index)}}));
   outs() << "The arguments are generated. Edit them in " << Out
-         << "/index.json, and pass that folder instead of the file.\n";
+         << "/index.json, and pass that folder instead of the file, with the "
+            "same options.\n";
   return AllRan;
 }
 
