@@ -42,6 +42,9 @@ struct CycleCounts {
 
   uint64_t busy() const { return Work + Nops; }
   uint64_t alone() const { return busy() + ShortStall + LongStall; }
+  double shareOfWriters() const { return double(Writers) / WorkItems; }
+  /// With a lower share, the arguments probably exclude work-items.
+  static constexpr double UsualShareOfWriters = 0.75;
   CycleCounts &operator+=(const CycleCounts &Other);
 };
 

@@ -78,6 +78,7 @@ void Wave::memory(const Instruction &I) {
   }
   if (I.Code == Op::Prefetch)
     return;
+  // Private arrays are no result, and may be filled by all work-items.
   if ((!I.NumDestinations || isAtomic(I.Code)) && I.Code != Op::StP &&
       !InPreamble)
     Writers |= Active;

@@ -27,3 +27,10 @@ kernel void shadows(read_only image2d_depth_t depth, read_only image2d_array_dep
 // RUN: env KCLC_BUILD_DIR=%t PATH=%t/bin:/usr/bin:/bin not %S/../../../scripts/profile %t/empty.cl | FileCheck %s --check-prefix=EMPTY
 // RUN: not kclc --print=code %t/empty.cl 2>&1 | FileCheck %s --check-prefix=EMPTY
 // EMPTY: has no kernels
+
+// A fault names the nearest end of a buffer, and the source line.
+// RUN: echo 'kernel void far(global int *p) { p[1 << 18] = 0; }' > %t/far.cl
+// RUN: env KCLC_BUILD_DIR=%t PATH=%t/bin:/usr/bin:/bin not %S/../../../scripts/profile %t/far.cl | FileCheck %s --check-prefix=FAR
+// FAR: 4096 bytes after the end of argument 0 p (1048576 bytes)
+// FAR-NEXT: {{^}}  far.cl:1  kernel void far
+// FAR-NEXT: The arguments are generated.

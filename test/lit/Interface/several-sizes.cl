@@ -1,7 +1,7 @@
 // RUN: run-kernels %s %t --lines | FileCheck %s
 //
-// Four integers of 256 would exceed the buffers, and no voxel is as far from
-// the border as a radius that equals the depth: the arguments are others.
+// With four equal integers, the outer loop would have no iteration, and three
+// sizes of 256 would exceed the buffers. So the generated ones are different.
 
 // CHECK: several-sizes.cl: smooth (32 x 8 work-items in groups of 16 x 4) ran
 // CHECK-NOT: only

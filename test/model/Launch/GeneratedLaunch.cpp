@@ -1,9 +1,11 @@
 //===- GeneratedLaunch.cpp - Generate arguments for a kernel --------------===//
 
 #include "GeneratedLaunch.h"
+#include "Timing.h"
 #include "llvm/ADT/StringSwitch.h"
 
 using namespace llvm;
+using model::CycleCounts;
 using model::LaunchTrial;
 
 static constexpr unsigned NumItems = 256;
@@ -85,6 +87,7 @@ static json::Object generateArgument(const _cl_compiler_kernel_arg_dil &A,
 }
 
 namespace {
+/// Searches arguments with which most work-items have work.
 class LaunchGenerator {
 public:
   LaunchGenerator(const _cl_compiler_kernel_dil &Kernel, StringRef File,
@@ -111,7 +114,7 @@ private:
   std::vector<unsigned> Local{16, 4}, Global{32, 8};
   unsigned Largest; ///< The first value of all integers.
   Choice Current, Best;
-  double BestShare = -1; ///< Work-items that have work with the best choice.
+  double BestShare = -1; ///< The result of Run for Best, or -1 for a fault.
 };
 } // namespace
 
@@ -149,16 +152,15 @@ void LaunchGenerator::setIntegers(unsigned Value, size_t First, size_t End) {
       Current.Sizes[N] = Value;
 }
 
-/// Runs the kernel. Returns whether most work-items have work with the best
-/// choice until now.
+/// Runs the kernel with the current choice, and keeps that if it is the best
+/// one. Returns whether no better one is needed.
 bool LaunchGenerator::attempt() {
-  constexpr double Enough = 0.75;
   const Optional<double> Share = Run(getEntry(Current));
   if (Share && *Share > BestShare) {
     BestShare = *Share;
     Best = Current;
   }
-  return BestShare >= Enough;
+  return BestShare >= CycleCounts::UsualShareOfWriters;
 }
 
 bool LaunchGenerator::findIntegers() {
@@ -172,13 +174,16 @@ bool LaunchGenerator::findIntegers() {
   // A guard such as `x >= radius && x < width - radius` needs different ones.
   // Sizes usually come first.
   for (unsigned Value = Largest; Value > 1; Value /= 4)
-    for (size_t N = Arguments.size(); N--;)
+    for (size_t N = Arguments.size(); N--;) {
+      if (!isInteger(Arguments[N]))
+        continue;
       for (const size_t End : {Arguments.size(), N + 1}) {
         setIntegers(Value);
         setIntegers(1, N, End);
-        if (isInteger(Arguments[N]) && attempt())
+        if (attempt())
           return true;
       }
+    }
   return false;
 }
 

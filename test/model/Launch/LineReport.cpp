@@ -33,7 +33,7 @@ void model::printLines(const CycleCounts &C, const Footprint &Needs,
   OS << format("%.0f cycles a wave of %u work-items, limited by its ",
                Cost.Each, getTargetFeatureValue(KV_WAVE_SIZE))
      << Limits[Cost.Limit] << "\n";
-  if (C.Writers < C.WorkItems / 4 * 3)
+  if (C.shareOfWriters() < C.UsualShareOfWriters)
     OS << "only " << C.Writers << " of " << C.WorkItems
        << " work-items write to memory\n";
   OS << "  share    busy   waits  memory\n";

@@ -233,7 +233,8 @@ static bool runAndTell(const KernelCase &K,
 /// Runs \p Entry for generateLaunch().
 static Optional<double> tryLaunch(const json::Object &Entry,
                                   const _cl_compiler_program &Program) {
-  // The model executes some million instructions in a second.
+  // Dozens of trials have to end within a second, in which the model executes
+  // some million instructions.
   constexpr uint64_t MaxSteps = 1 << 15;
   const KernelCase K = readKernel(Entry);
   std::vector<HostArgument> Arguments = getHostArguments(K);
@@ -242,9 +243,10 @@ static Optional<double> tryLaunch(const json::Object &Entry,
   How.MaxSteps = MaxSteps;
   How.Cycles = &Counts;
   Launch Last;
-  if (!runLaunches(K, Program, How, Arguments, Last).empty())
+  if (!K.Problem.empty() ||
+      !runLaunches(K, Program, How, Arguments, Last).empty())
     return None;
-  return double(Counts.Writers) / Counts.WorkItems;
+  return Counts.shareOfWriters();
 }
 
 /// Runs all kernels of a source file with generated arguments.
