@@ -76,6 +76,9 @@ Value *lowerShaderAtomic(ImageCallLowering &L);
 /// Merges reads of four adjacent texels into a gather, if the driver provides a
 /// sampler for that.
 bool gatherRows(Function &F);
+// ReadForms.cpp
+/// Changes reads to forms that need fewer operands, or that the chip supports.
+bool changeReadForms(Function &F);
 
 } // namespace llvm::KGPU
 

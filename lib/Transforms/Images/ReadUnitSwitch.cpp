@@ -46,6 +46,10 @@ static CallInst *readByTextureUnit(CallInst &Load) {
   uint64_t Word = 0;
   for (const auto &F : SameFields)
     F.InTexture.set(Word, F.InMemory.get(From));
+  // The memory unit needs no second coordinate for one-dimensional images, and
+  // the faces of cubes are layers.
+  if (Memory::Buffer.get(From) == NoBuffer)
+    Texture::FromImage.set(Word, 1);
   Value *At = Load.getArgOperand(load_uav::Coordinates),
         *Base = Load.getArgOperand(load_uav::Base);
   Constant *None =
