@@ -6,8 +6,9 @@
 //   fetch from level 0       ->  fetch without a level
 //   gather with an offset 0  ->  gather without an offset
 //
-// The third avoids an error of some chips: their memory unit can't check whether
-// a texel of a bindless image has memory (residency). The texture unit can.
+// The third avoids an error of some chips: their memory unit can't check
+// whether a texel of a bindless image has memory (residency). The texture unit
+// can.
 //
 //===----------------------------------------------------------------------===//
 
