@@ -44,3 +44,19 @@ kernel void keep_factor(global uint *out, uint n) {
   uint d = mix(i + n, b);
   out[i] = m * m + d;
 }
+
+// Needs a half register that the caller may use, and saves it in private memory.
+CALLED uint change_row(uint i, uint n) {
+  short8 rows[8];
+  for (int row = 0; row < 8; ++row)
+    rows[row] = (short8)(row);
+  rows[2] = (short8)(9, -1, 1, 7, 8, -1, 109, 5);
+  rows[i % 8] = (short8)(-46, 1, 0, 0, -1, -48, 123, 127);
+  rows[0].s1 = -25;
+  return rows[n % 8].s4 + rows[n % 8].s7;
+}
+
+kernel void keep_half(global uint *out, uint n) {
+  uint i = get_global_id(0);
+  out[i] = change_row(i, n + i / 8);
+}
