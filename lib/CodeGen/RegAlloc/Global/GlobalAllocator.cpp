@@ -493,9 +493,18 @@ bool KGPUGlobalRegAlloc::reassign(const Groups &Pieces) {
 bool KGPUGlobalRegAlloc::repack(RegisterGroup &G) {
   const Groups Pieces = findInterferingPieces(G);
   Evictions Removed;
-  while (!reassign(Pieces))
-    if (!evictHighestOfOtherWidth(G, MaxWeight, Removed))
+  // Pieces of the other width may take its highest register again each time:
+  // gives up after as many attempts as there are registers without a new
+  // eviction.
+  unsigned NumRepeated = 0;
+  while (!reassign(Pieces)) {
+    const size_t NumEvicted = Removed.Evicted.size();
+    if (NumRepeated++ == KGPU::FullRCRegClass.getNumRegs() ||
+        !evictHighestOfOtherWidth(G, MaxWeight, Removed))
       return false;
+    if (Removed.Evicted.size() != NumEvicted)
+      NumRepeated = 0;
+  }
   return all_of(Removed.Evicted, [&](RegisterGroup *Other) {
     if (Other->lead().Phys)
       return true; // A piece, which has been reassigned.
