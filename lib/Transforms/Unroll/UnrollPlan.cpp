@@ -5,6 +5,7 @@
 #include "Chip/TargetFeatures.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Passes.h"
+#include "Support/RegisteredOption.h"
 #include "Transforms/Unroll/ArrayLoops.h"
 #include "Transforms/Unroll/LoopNest.h"
 #include "Transforms/Unroll/LoopWork.h"
@@ -499,6 +500,9 @@ Optional<unsigned> Planner::getRequestedFactor(const Loop &L) const {
   if (needsRegisterBanks(L, SE))
     return unsigned(AllIterations);
   if (hasTooManyTextureReads(L, SE))
+    return unsigned(Once);
+  if (!KGPU::getRegisteredOption<bool>("unroll-runtime") &&
+      !SE.getSmallConstantTripCount(&L))
     return unsigned(Once);
   if (BySize)
     return planBySize(L, SE, Threshold);
