@@ -89,7 +89,9 @@ static int64_t findConstants(GetElementPtrInst &GEP,
     const bool IncludesVariable =
         !Offset.Extension ||
         (*Offset.Extension == Instruction::SExt &&
-         Offset.Variable->getType()->isIntegerTy(32) && hasNarrowIndex(GEP));
+         Offset.Variable->getType()->isIntegerTy(32) && hasNarrowIndex(GEP)) ||
+        (*Offset.Extension == Instruction::ZExt &&
+         KGPU::canZeroExtendShiftedSum(*Offset.Variable, DL));
     if (IncludesVariable)
       Offset.Constant += KGPU::addConstants(*Offset.Variable, DL);
     // The address could wrap around at 32 bits with a large constant.
