@@ -286,9 +286,11 @@ void ModulePipeline::simplifyLoops() {
   Passes << createPointerInductionsPass() << createNarrowInductionsPass();
   // IndVarSimplify makes the induction variables of shaders simple enough to be
   // recognised as uniform.
-  Passes << (B.OptLevel >= 3 || B.KeepGlobals ? createIndVarSimplifyPass()
-                                              : createExitValuesPass())
-         << createLoopIdiomPass() << createLoopDeletionPass();
+  if (B.OptLevel >= 3 || B.KeepGlobals)
+    Passes << createIndVarSimplifyPass();
+  else
+    Passes << createWidenInductionsPass() << createExitValuesPass();
+  Passes << createLoopIdiomPass() << createLoopDeletionPass();
 }
 
 void ModulePipeline::unrollLoops() {

@@ -39,6 +39,9 @@ FunctionPass *createPrecomputeLoopExpressionsPass();
 /// loop strength reduction handles well.
 Pass *createNarrowInductionsPass(bool StrengthReductionFollows = false);
 
+/// Widens 16-bit induction variables that a loop extends, unless they may wrap.
+Pass *createWidenInductionsPass();
+
 /// Has to run before loop deletion: some iterations don't enter their inner
 /// loop.
 FunctionPass *createTriangularLoopsPass();
