@@ -74,6 +74,8 @@ const PassGate::Rule PassGate::Rules[] = {
     {"kgpu-unroll-plan", Unless, hasManyBlocks},
     {"kgpu-narrow-inductions", Unless, hasManyBlocks},
     {"kgpu-narrow-inductions", Unless, hasManyLoops},
+    {"kgpu-widen-inductions", Unless, hasManyBlocks},
+    {"kgpu-widen-inductions", Unless, hasManyLoops},
     {"licm", Unless, hasManyBlocks},
     {"licm", Unless, hasManyLoops},
     {"loop-deletion", Unless, hasManyBlocks},
