@@ -11,8 +11,8 @@
 // differ by constants. NarrowInductions also widens induction variables, but
 // only in loops whose trip count isn't computable otherwise.
 //
-// LLVM's IndVarSimplify does the same; ExitValues explains why it only runs at
-// -O3.
+// LLVM's IndVarSimplify does the same; ExitValues explains why kernels only use
+// it at -O3.
 //
 // Without this, a dot product with a short as counter takes 15 % longer, and a
 // search 8 %, or 23 % with 64-bit pointers.
