@@ -467,7 +467,7 @@ private:
     Register Quotient, Remainder;
   };
   QuotientEstimate buildQuotientEstimate(Register A, Register B);
-  Register buildUnsignedQuotient(Register A, Register B, bool FromSigned);
+  Register buildUnsignedQuotient(Register A, Register B);
   Register getExtendedHalf(const Value *V, bool Signed);
   void buildI16Quotient(Register Dst, Register A, Register B, bool Signed);
   void buildI16QuotientByRounding(Register Dst, Register A, Register B,
