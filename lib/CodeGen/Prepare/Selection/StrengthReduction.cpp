@@ -24,6 +24,7 @@
 #include "CodeGen/Prepare/Selection/DenormalMinMax.h"
 #include "CodeGen/Prepare/Selection/DisjointBits.h"
 #include "CodeGen/Prepare/Selection/RoundingConversions.h"
+#include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Rewrite/Aggregates.h"
 #include "IR/Rewrite/DivisionByConstant.h"
@@ -173,16 +174,32 @@ Value *Reducer::visitAdd(BinaryOperator &I) {
   return selectSum(I);
 }
 
+/// Whether \p Or combines two masked values, and is a single instruction with
+/// one of the masks. That can't read constant registers, which contain the
+/// arguments of kernels and large masks.
+static bool isFusedWithMask(const BinaryOperator &Or) {
+  const auto IsFused = [](const Value *V) {
+    const Value *X;
+    const APInt *Mask;
+    return match(V, m_OneUse(m_And(m_Value(X), m_APInt(Mask)))) &&
+           !isa<Argument>(X) && Mask->isIntN(AluImmBits);
+  };
+  return match(&Or, m_Or(m_And(m_Value(), m_Value()),
+                         m_And(m_Value(), m_Value()))) &&
+         any_of(Or.operands(), IsFused);
+}
+
 /// Replaces an `or` of disjoint bits with an addition, which can become part of
 /// an induction variable or an address. Not for bitwise selects, which can't,
-/// and whose last two operations are a single instruction.
+/// and whose last two operations are a single instruction, nor for other masked
+/// values for which there is one.
 Value *Reducer::visitOr(BinaryOperator &I) {
   Value *X = I.getOperand(0), *Y = I.getOperand(1), *Mask;
   const bool IsBitSelect =
       match(&I, m_c_Or(m_c_And(m_Not(m_Value(Mask)), m_Value()),
                        m_c_And(m_Deferred(Mask), m_Value())));
   return I.getType()->isIntegerTy(32) && !isa<Constant>(Y) && !IsBitSelect &&
-                 KGPU::haveDisjointBits(X, Y, DL)
+                 !isFusedWithMask(I) && KGPU::haveDisjointBits(X, Y, DL)
              ? B.CreateAdd(X, Y, "", /*HasNUW=*/true, /*HasNSW=*/true)
              : nullptr;
 }

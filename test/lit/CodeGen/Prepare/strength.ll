@@ -153,3 +153,25 @@ define void @lowest_bits(i32 %x, i32 %n, i32* %p) {
   store volatile i32 %low, i32* %p
   ret void
 }
+
+; A mask and the OR will be a single instruction, unless it would have to read
+; constant registers: these contain the arguments of kernels and large masks.
+; CHECK-LABEL: @masked(
+; CHECK: or i32
+; CHECK: add nuw nsw i32
+; CHECK: add nuw nsw i32
+define void @masked(i32 %n, i32* %p) {
+  %x = load volatile i32, i32* %p
+  %y = load volatile i32, i32* %p
+  %high = and i32 %x, 65280
+  %low = and i32 %y, 255
+  %both = or i32 %high, %low
+  store volatile i32 %both, i32* %p
+  %argument = and i32 %n, 255
+  %with_argument = or i32 %high, %argument
+  store volatile i32 %with_argument, i32* %p
+  %middle = and i32 %y, 16711680
+  %large = or i32 %high, %middle
+  store volatile i32 %large, i32* %p
+  ret void
+}
