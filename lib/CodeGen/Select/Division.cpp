@@ -70,7 +70,8 @@ KGPUFastISel::QuotientEstimate KGPUFastISel::buildQuotientEstimate(Register A,
       emit(KGPU::ISUBrr, Full, {A, BuildProduct(Q0, B)}, Mod::Default);
   Register FR = emit(KGPU::CVTr, Full,
                      {Remainder, cvt(KGPU_DT_U32, KGPU_DT_F32)}, Mod::Default);
-  Register E1 = emit(KGPU::FMAD32rrr, Full, {FR, Rcp, getFloatReg(-0x1p-14f)},
+  // The product of a quotient up to 513 can be nearly 2^-13 too large.
+  Register E1 = emit(KGPU::FMAD32rrr, Full, {FR, Rcp, getFloatReg(-0x1p-13f)},
                      Mod::Default);
   Register Q1 =
       emit(KGPU::CVTr, Full, {E1, cvt(KGPU_DT_F32, KGPU_DT_U32)}, RoundDown);
