@@ -12,6 +12,7 @@
 namespace llvm {
 class FunctionPass;
 class ModulePass;
+class Pass;
 
 /// Lowers floating-point divisions to multiplications by reciprocals, which
 /// other passes can hoist and share.
@@ -45,6 +46,9 @@ ModulePass *createConstantBufferDetectionPass();
 ModulePass *createGlobalPackingPass();
 /// Clones functions that several kernels call, one copy per kernel.
 ModulePass *createKGPUSplitCallGraphPass();
+/// Marks functions that other sources may replace as convergent. Has to run
+/// directly after LLVM's FunctionAttrs, before passes optimise their callers.
+Pass *createWeakFunctionsPass();
 /// Workaround for chips on which a release to all devices doesn't wait for
 /// earlier writes.
 FunctionPass *createReleaseOrderingPass();
