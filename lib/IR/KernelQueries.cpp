@@ -75,6 +75,10 @@ bool KGPU::isSampler(const Argument &A) {
          });
 }
 
+bool KGPU::isResource(const Argument &A) {
+  return isImage(A) || isSampler(A) || isCLPipeTy(A);
+}
+
 static bool has(const Argument &A, AttributeFlag Flag) {
   return getAttributeWord(A).has(Flag);
 }

@@ -35,6 +35,9 @@ bool isCL_ImageTy(const Type &T);
 bool isImage(const Argument &A);
 /// Samplers may be integer arguments, which a call without effect marks.
 bool isSampler(const Argument &A);
+/// Whether \p A is an image, sampler or pipe: accesses need the argument itself
+/// as operand.
+bool isResource(const Argument &A);
 
 // Types of kernel arguments. An image without a qualifier is read-only.
 bool hasImgRdOnlyAttr(const Argument &A);

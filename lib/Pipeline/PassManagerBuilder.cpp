@@ -138,8 +138,8 @@ void KGPUPassManagerBuilder::Profile(FoldingSetNodeID &ID) const {
 }
 
 void llvm::addSROA(PassList &Passes) {
-  Passes << createHideOffsetsPass() << createSROAPass()
-         << createRestoreOffsetsPass();
+  Passes << createCapturedResourcesPass() << createHideOffsetsPass()
+         << createSROAPass() << createRestoreOffsetsPass();
 }
 
 void KGPUPassManagerBuilder::populateKGPUFunctionPassManager(

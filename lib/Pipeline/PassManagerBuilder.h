@@ -48,7 +48,7 @@ struct ModuleShape {
 };
 
 /// Adds SROA, with the passes that keep it from following chains of pointer
-/// offsets.
+/// offsets, and one for captured images in structures that it can't replace.
 void addSROA(PassList &Passes);
 
 struct KGPUPassManagerBuilder {

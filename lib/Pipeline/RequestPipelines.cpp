@@ -154,8 +154,11 @@ void KGPU::addLinkPasses(PassList &Passes, unsigned OptLevel) {
   // initialise the locks of its caller.
   Passes << createKernelSPLockInitPass();
   // Runs after the inliner, to include the arrays of inlined functions.
+  // CapturedResources only supports blocks in private memory, so it runs
+  // before.
   if (OptLevel >= 2)
-    Passes << createKGPUMemOptPass() << createGlobalDCEPass();
+    Passes << createCapturedResourcesPass() << createKGPUMemOptPass()
+           << createGlobalDCEPass();
 }
 
 void KGPU::addLinkClosingPasses(PassList &Passes, std::string *PrintfMetadata,

@@ -17,6 +17,9 @@ class ModulePass;
 /// `enable-pointer-to-image` is set, since a texel read takes longer than a
 /// load.
 ModulePass *createPromotePointerToImageBufferPass();
+/// Replaces images, samplers and pipes that a block reads from its structure of
+/// captured variables with the arguments that were stored there.
+FunctionPass *createCapturedResourcesPass();
 /// Marks functions with images, samplers or pipes as parameters for inlining.
 /// No such function may remain after the next inliner.
 ModulePass *createInlineResourceFunctionsPass();

@@ -43,10 +43,6 @@ ModulePass *llvm::createInlineResourceFunctionsPass() {
   return new InlineResourceFunctions;
 }
 
-static bool isResource(const Argument &A) {
-  return KGPU::isImage(A) || KGPU::isSampler(A) || KGPU::isCLPipeTy(A);
-}
-
 static bool isStored(const Value &V) {
   return any_of(V.users(), [&V](const User *U) {
     const auto *Store = dyn_cast<StoreInst>(U);
@@ -58,8 +54,9 @@ static bool isStored(const Value &V) {
 /// Whether \p F stores one of its resources to memory, as the invocation of a
 /// block does with captured variables.
 static bool hasCapturedResource(const Function &F) {
-  return any_of(F.args(),
-                [](const Argument &A) { return isResource(A) && isStored(A); });
+  return any_of(F.args(), [](const Argument &A) {
+    return KGPU::isResource(A) && isStored(A);
+  });
 }
 
 /// Whether \p A may point to captured variables.
@@ -112,7 +109,7 @@ bool InlineResourceFunctions::runOnModule(Module &M) {
     Unaddressed = findUnaddressed(M);
   const bool HasCaptured = any_of(M, hasCapturedResource);
   const auto NeedsInlining = [&](const Argument &A) {
-    return isResource(A) || Unaddressed.count(&A) ||
+    return KGPU::isResource(A) || Unaddressed.count(&A) ||
            (HasCaptured && isPrivatePointer(A));
   };
   bool Changed = false;
