@@ -143,11 +143,15 @@ struct AttributeCheck {
   }
 
   bool isOnConstantPointerParameter() const {
-    if (const auto *Param = dyn_cast<ParmVarDecl>(D))
-      if (const auto *Pointer = dyn_cast<PointerType>(Param->getType()))
+    if (const auto *Param = dyn_cast<ParmVarDecl>(D)) {
+      QualType Type = Param->getType();
+      if (const auto *Array = dyn_cast<DecayedType>(Type))
+        Type = Array->getDecayedType();
+      if (const auto *Pointer = dyn_cast<PointerType>(Type))
         if (Pointer->getPointeeType().getAddressSpace() ==
             LangAS::opencl_constant)
           return true;
+    }
     warning(S, Attr.getLoc(),
             "%0 attribute only applies to parameters that "
             "point to constant memory")
