@@ -1,0 +1,108 @@
+//===- AccessQualifiers.cpp - Qualify images and pipes behind a typedef ---===//
+//
+// For Clang, images and pipes without an access qualifier are read-only, also
+// in a typedef:
+//
+//   typedef image2d_t image;
+//   kernel void blur(read_only image from, write_only image to) { ... }
+//
+// It reports that `from` repeats the qualifier, and that `to` has two different
+// ones. Only a typedef with a qualifier of its own prohibits another one.
+//
+//===----------------------------------------------------------------------===//
+
+#include "clang/AST/Attr.h"
+#include "clang/Sema/DeclSpec.h"
+#include "clang/Sema/ParsedAttr.h"
+#include "clang/Sema/Sema.h"
+
+using namespace clang;
+
+#define DECLARED_TYPE(PREFIX)                                                  \
+  PREFIX##_ZN5clang4Sema20GetTypeForDeclaratorERNS_10DeclaratorEPNS_5ScopeE
+
+extern "C" TypeSourceInfo *DECLARED_TYPE(__real_)(Sema *, Declarator &,
+                                                  Scope *);
+
+static SmallVector<ParsedAttr *, 2> findQualifiers(DeclSpec &Spec) {
+  SmallVector<ParsedAttr *, 2> Found;
+  for (ParsedAttr &Attribute : Spec.getAttributes())
+    if (Attribute.getKind() == ParsedAttr::AT_OpenCLAccess &&
+        !Attribute.isInvalid())
+      Found.push_back(&Attribute);
+  return Found;
+}
+
+/// Whether \p Type is a typedef of an image or a pipe, and neither it nor any
+/// typedef in its definition has an access qualifier.
+static bool isUnqualified(QualType Type) {
+  const auto *Typedef = Type->getAs<TypedefType>();
+  if (!Typedef || !(Type->isImageType() || Type->isPipeType()))
+    return false;
+  for (; Typedef; Typedef = Typedef->desugar()->getAs<TypedefType>())
+    if (Typedef->getDecl()->hasAttr<OpenCLAccessAttr>())
+      return false;
+  return true;
+}
+
+/// Returns the type that \p Type, which is read-only, becomes with \p Access.
+static QualType getQualified(ASTContext &Context, QualType Type,
+                             const ParsedAttr &Access) {
+  const auto Spelling =
+      OpenCLAccessAttr::Spelling(Access.getSemanticSpelling());
+  if (Spelling == OpenCLAccessAttr::Keyword_read_only)
+    return Type;
+  const bool IsWriteOnly = Spelling == OpenCLAccessAttr::Keyword_write_only;
+  // Clang reports read_write pipes.
+  if (const auto *Pipe = Type->getAs<PipeType>())
+    return IsWriteOnly ? Context.getWritePipeType(Pipe->getElementType())
+                       : Type;
+  switch (Type->castAs<BuiltinType>()->getKind()) {
+#define GENERIC_IMAGE_TYPE(NAME, ID)                                           \
+  case BuiltinType::ID##RO:                                                    \
+    return IsWriteOnly ? Context.ID##WOTy : Context.ID##RWTy;
+#include "clang/Basic/OpenCLImageTypes.def"
+  default:
+    return Type;
+  }
+}
+
+/// Returns a typedef of \p Type with the name of \p Typedef, which diagnostics
+/// and the records of kernels contain.
+static QualType rename(ASTContext &Context, QualType Type,
+                       const TypedefNameDecl &Typedef) {
+  TypedefDecl *Renamed = TypedefDecl::Create(
+      Context, Context.getTranslationUnitDecl(), Typedef.getBeginLoc(),
+      Typedef.getLocation(), Typedef.getIdentifier(),
+      Context.getTrivialTypeSourceInfo(Type));
+  return Context.getTypedefType(Renamed);
+}
+
+extern "C" TypeSourceInfo *DECLARED_TYPE(__wrap_)(Sema *S, Declarator &D,
+                                                  Scope *Place) {
+  DeclSpec &Spec = D.getMutableDeclSpec();
+  const SmallVector<ParsedAttr *, 2> Qualifiers = findQualifiers(Spec);
+  if (Qualifiers.empty() || Spec.getTypeSpecType() != TST_typename)
+    return DECLARED_TYPE(__real_)(S, D, Place);
+  const ParsedType Parsed = Spec.getRepAsType();
+  const QualType Given = Sema::GetTypeFromParser(Parsed);
+  if (!isUnqualified(Given))
+    return DECLARED_TYPE(__real_)(S, D, Place);
+
+  const QualType Qualified =
+      getQualified(S->Context, Given, *Qualifiers.front());
+  if (Qualified != Given)
+    Spec.UpdateTypeRep(ParsedType::make(S->Context.getQualifiedType(
+        rename(S->Context, Qualified, *Given->castAs<TypedefType>()->getDecl()),
+        Given.getQualifiers())));
+  // Ignored for the type, but not for the declaration, where Clang reports
+  // several qualifiers.
+  for (ParsedAttr *Qualifier : Qualifiers)
+    Qualifier->setInvalid(true);
+  TypeSourceInfo *Type = DECLARED_TYPE(__real_)(S, D, Place);
+  for (ParsedAttr *Qualifier : Qualifiers)
+    Qualifier->setInvalid(false);
+  // Other declarators may follow.
+  Spec.UpdateTypeRep(Parsed);
+  return Type;
+}
