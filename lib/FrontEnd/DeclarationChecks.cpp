@@ -110,7 +110,10 @@ void DeclarationChecker::checkVariable(const VarDecl &V) {
 void DeclarationChecker::checkObjectParam(const ParmVarDecl &P,
                                           const ObjectType &Object) {
   const SourceLocation Loc = P.getLocation();
-  if (P.getType().getCVRQualifiers() && Object.isImage())
+  // A typedef of the program can be qualified, but not the image in it.
+  const auto *Typedef = dyn_cast<TypedefType>(P.getType());
+  const QualType Image = Typedef ? Typedef->desugar() : P.getType();
+  if (Image.getCVRQualifiers() && Object.isImage())
     error(
         S, Loc,
         "OpenCL prohibits const, restrict and volatile qualifiers on type %0.")
