@@ -21,6 +21,7 @@ void floats(char c, ushort us, uint u, long l, half h, float f, float2 f2,
   GIVES(float, native_powr(0.5, h));
   GIVES(float, fast_length(b));
   GIVES(float, fast_distance(f2, (float2)1));
+  GIVES(uchar, as_uchar((signed char)c));
 }
 
 int __attribute__((overloadable)) native_exp2(int x) { return 1 << x; }
