@@ -45,9 +45,9 @@ static bool isUnqualified(QualType Type) {
   return true;
 }
 
-/// Returns the type that \p Type, which is read-only, becomes with \p Access.
-static QualType getQualified(ASTContext &Context, QualType Type,
-                             const ParsedAttr &Access) {
+/// Returns the image or pipe in \p Type, which is read-only, with \p Access.
+static QualType getObject(ASTContext &Context, QualType Type,
+                          const ParsedAttr &Access) {
   const auto Spelling =
       OpenCLAccessAttr::Spelling(Access.getSemanticSpelling());
   if (Spelling == OpenCLAccessAttr::Keyword_read_only)
@@ -67,15 +67,19 @@ static QualType getQualified(ASTContext &Context, QualType Type,
   }
 }
 
-/// Returns a typedef of \p Type with the name of \p Typedef, which diagnostics
-/// and the records of kernels contain.
-static QualType rename(ASTContext &Context, QualType Type,
-                       const TypedefNameDecl &Typedef) {
-  TypedefDecl *Renamed = TypedefDecl::Create(
-      Context, Context.getTranslationUnitDecl(), Typedef.getBeginLoc(),
-      Typedef.getLocation(), Typedef.getIdentifier(),
-      Context.getTrivialTypeSourceInfo(Type));
-  return Context.getTypedefType(Renamed);
+/// Returns the typedef \p Type with \p Access. It keeps its name, which
+/// diagnostics and the records of kernels contain.
+static QualType qualify(ASTContext &Context, QualType Type,
+                        const ParsedAttr &Access) {
+  const QualType Object = getObject(Context, Type, Access);
+  if (Object == Type)
+    return Type;
+  const TypedefNameDecl &Given = *Type->castAs<TypedefType>()->getDecl();
+  return Context.getTypedefType(TypedefDecl::Create(
+      Context, Context.getTranslationUnitDecl(), Given.getBeginLoc(),
+      Given.getLocation(), Given.getIdentifier(),
+      Context.getTrivialTypeSourceInfo(
+          Context.getQualifiedType(Object, Type.getQualifiers()))));
 }
 
 extern "C" TypeSourceInfo *DECLARED_TYPE(__wrap_)(Sema *S, Declarator &D,
@@ -89,18 +93,14 @@ extern "C" TypeSourceInfo *DECLARED_TYPE(__wrap_)(Sema *S, Declarator &D,
   if (!isUnqualified(Given))
     return DECLARED_TYPE(__real_)(S, D, Place);
 
-  const QualType Qualified =
-      getQualified(S->Context, Given, *Qualifiers.front());
-  if (Qualified != Given)
-    Spec.UpdateTypeRep(ParsedType::make(S->Context.getQualifiedType(
-        rename(S->Context, Qualified, *Given->castAs<TypedefType>()->getDecl()),
-        Given.getQualifiers())));
+  Spec.UpdateTypeRep(
+      ParsedType::make(qualify(S->Context, Given, *Qualifiers.front())));
   // Ignored for the type, but not for the declaration, where Clang reports
   // several qualifiers.
-  for (ParsedAttr *Qualifier : Qualifiers)
+  for (const ParsedAttr *Qualifier : Qualifiers)
     Qualifier->setInvalid(true);
   TypeSourceInfo *Type = DECLARED_TYPE(__real_)(S, D, Place);
-  for (ParsedAttr *Qualifier : Qualifiers)
+  for (const ParsedAttr *Qualifier : Qualifiers)
     Qualifier->setInvalid(false);
   // Other declarators may follow.
   Spec.UpdateTypeRep(Parsed);
