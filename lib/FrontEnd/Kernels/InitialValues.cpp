@@ -101,7 +101,11 @@ static void replaceAddress(Constant &Old, Constant &New) {
       Operands.push_back(cast<Constant>(Index));
     auto *Derived = dyn_cast<PointerType>(E->getType());
     if (!Derived || Derived->getAddressSpace() != PRIVATE_ADDR_SPACE) {
-      E->replaceAllUsesWith(E->getWithOperands(Operands));
+      // A cast to a global pointer remains as a bitcast.
+      E->replaceAllUsesWith(
+          E->getOpcode() == Instruction::AddrSpaceCast
+              ? ConstantExpr::getPointerBitCastOrAddrSpaceCast(&New, Derived)
+              : E->getWithOperands(Operands));
       continue;
     }
     auto *GEP = dyn_cast<GEPOperator>(E);
@@ -124,6 +128,9 @@ static void moveToGlobalMemory(GlobalVariable &Old) {
   New->copyAttributesFrom(&Old);
   New->takeName(&Old);
   replaceAddress(Old, *New);
+  // Only private pointers to which the program casts the address still use it.
+  Old.removeDeadConstantUsers();
+  Old.replaceAllUsesWith(ConstantExpr::getAddrSpaceCast(New, Old.getType()));
 }
 
 /// Returns \p C with zeros for undefined bytes: padding, and the rest of a
