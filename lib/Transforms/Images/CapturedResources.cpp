@@ -123,11 +123,19 @@ bool CapturedVariables::collectUser(Instruction &User, const Use &Pointer,
 // Forwarding
 //===----------------------------------------------------------------------===//
 
-/// Whether \p V can be the image, sampler or pipe of an access. Samplers can be
-/// constants.
-static bool isResource(const Value &V) {
-  const auto *A = dyn_cast<Argument>(&V);
-  return A ? KGPU::isResource(*A) : isa<ConstantInt, ConstantPointerNull>(V);
+/// Returns the image, sampler or pipe that \p Store stores, or null if it may
+/// store anything else.
+static Value *getResource(const StoreInst &Store) {
+  const Value *Stored = Store.getValueOperand();
+  const Value *Resource = KGPU::findResource(Stored);
+  if (const auto *A = dyn_cast<Argument>(Resource))
+    return KGPU::isResource(*A) ? const_cast<Value *>(Resource) : nullptr;
+  // Samplers can be constants. Other constants look the same, and casts may
+  // change their value.
+  return isa<Constant>(Stored) &&
+                 isa<ConstantInt, ConstantPointerNull>(Resource)
+             ? const_cast<Value *>(Stored)
+             : nullptr;
 }
 
 /// Returns the resource that all writes to the memory of \p Load store, or null
@@ -141,13 +149,12 @@ Value *CapturedVariables::findStored(const Access &Load) const {
     const auto *Store = dyn_cast<StoreInst>(W.I);
     if (!Store || W.Offset != Load.Offset || W.Size != Load.Size)
       return nullptr;
-    auto *Resource =
-        const_cast<Value *>(KGPU::findResource(Store->getValueOperand()));
-    if (Stored && Resource != Stored)
+    Value *Resource = getResource(*Store);
+    if (!Resource || (Stored && Resource != Stored))
       return nullptr;
     Stored = Resource;
   }
-  return Stored && isResource(*Stored) ? Stored : nullptr;
+  return Stored;
 }
 
 static Value *castResource(IRBuilder<> &B, Value *Resource, Type *Ty) {
