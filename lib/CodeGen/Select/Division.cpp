@@ -70,9 +70,11 @@ KGPUFastISel::QuotientEstimate KGPUFastISel::buildQuotientEstimate(Register A,
       emit(KGPU::ISUBrr, Full, {A, BuildProduct(Q0, B)}, Mod::Default);
   Register FR = emit(KGPU::CVTr, Full,
                      {Remainder, cvt(KGPU_DT_U32, KGPU_DT_F32)}, Mod::Default);
-  // The product of a quotient up to 513 can be nearly 2^-13 too large.
-  Register E1 = emit(KGPU::FMAD32rrr, Full, {FR, Rcp, getFloatReg(-0x1p-13f)},
-                     Mod::Default);
+  // The errors of this product are below 2^-12. Subtracting much more leaves
+  // room for a less exact reciprocal. The estimate is still at most one too
+  // small.
+  Register E1 =
+      emit(KGPU::FMAD32rrr, Full, {FR, Rcp, getFloatReg(-0.5f)}, Mod::Default);
   Register Q1 =
       emit(KGPU::CVTr, Full, {E1, cvt(KGPU_DT_F32, KGPU_DT_U32)}, RoundDown);
   // Q1 has about 12 bits, so two multiplications are enough for its product.
@@ -101,10 +103,10 @@ static Register buildFloatQuotient(KGPUFastISel &S, Register A, Register B,
   Register FB = S.emit(KGPU::CVTr, Full, {B, ToFloat}, Mod::Default);
   Register Rcp = S.emit(KGPU::FRCPr, Full, {FB}, Abs0);
   Register Q = S.emit(KGPU::FMULrr, Full, {FA, Rcp}, Abs0);
-  // Adds two units in the last place, since a quotient that should be an
+  // Adds some units in the last place, since a quotient that should be an
   // integer may be too small. All others are at least 2^-16 of their value
-  // below the next integer.
-  return S.emit(KGPU::UADDri, Full, {Q, 2}, Mod::Default);
+  // below the next integer, which is 128 units or more.
+  return S.emit(KGPU::UADDri, Full, {Q, 16}, Mod::Default);
 }
 
 void KGPUFastISel::selectNarrowDivRem(const Instruction &I, Register A,
@@ -176,10 +178,10 @@ Register KGPUFastISel::buildUnsignedQuotient(Register A, Register B) {
   };
   Register FB = Convert(B, KGPU_DT_U32, KGPU_DT_F32);
   Register Rcp = emit(KGPU::FRCPr, Full, {FB}, Mod::Default);
-  // Subtracts the largest error of the reciprocal and a multiplication, in
+  // Subtracts more than the errors of the reciprocal and a multiplication, in
   // units in the last place. The estimates must not be too large, since their
   // products with the divisor could exceed 32 bits.
-  Rcp = emit(KGPU::USUBri, Full, {Rcp, 4}, Mod::Default);
+  Rcp = emit(KGPU::USUBri, Full, {Rcp, 8}, Mod::Default);
   Register Q0 = Estimate(A, Rcp);
   Register Remainder =
       emit(KGPU::ISUBrr, Full, {A, BuildProduct(Q0, B)}, Mod::Default);
