@@ -61,8 +61,11 @@ static bool isCalled(SourceLocation Loc, const SourceManager &Sources) {
 
 bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *) {
   IdentifierInfo *Name = Result.getLookupName().getAsIdentifierInfo();
-  if (!Name || Result.getLookupKind() != Sema::LookupOrdinaryName ||
-      Result.isForRedeclaration())
+  if (!Name || Result.isForRedeclaration())
+    return false;
+  if (Result.getLookupKind() == Sema::LookupTagName)
+    return addEnumeration(Result, *Name);
+  if (Result.getLookupKind() != Sema::LookupOrdinaryName)
     return false;
   if (const BuiltinFamily *Family = findBuiltinFamily(Name->getName()))
     addFamily(Result, *Name, *Family);
@@ -70,6 +73,20 @@ bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *) {
     Result.addDecl(D);
   Result.resolveKind();
   return !Result.empty();
+}
+
+bool OpenCLAnalysis::addEnumeration(LookupResult &Result,
+                                    IdentifierInfo &Name) {
+  if (S.getLangOpts().OpenCLVersion < 200 ||
+      (Name.getName() != "memory_order" && Name.getName() != "memory_scope"))
+    return false;
+  const auto *Typedef = dyn_cast_or_null<TypedefDecl>(S.LookupSingleName(
+      S.TUScope, &Name, Result.getNameLoc(), Sema::LookupOrdinaryName));
+  const auto *Enum =
+      Typedef ? Typedef->getUnderlyingType()->getAs<EnumType>() : nullptr;
+  if (Enum)
+    Result.addDecl(Enum->getDecl());
+  return Enum;
 }
 
 bool OpenCLAnalysis::isNewLocation(SourceLocation Loc) {

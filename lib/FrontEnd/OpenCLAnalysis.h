@@ -68,6 +68,9 @@ public:
   void mergeBuiltins(FunctionDecl &Declared);
 
 private:
+  /// Adds the enumeration in `enum memory_order` or `enum memory_scope`.
+  /// Returns false for all other tags.
+  bool addEnumeration(LookupResult &Result, IdentifierInfo &Name);
   /// Returns false if \p Loc is that of the last lookup.
   bool isNewLocation(SourceLocation Loc);
   void addFamily(LookupResult &Result, IdentifierInfo &Name,

@@ -16,7 +16,8 @@ kernel void run_time_choices(global int *out, global const int *in, uint memory,
     read_mem_fence(memory);
     write_mem_fence(memory);
     atomic_fetch_add_explicit(&sum, v, (memory_order)order, (memory_scope)scope);
-    atomic_work_item_fence(memory, (memory_order)order, (memory_scope)scope);
+    atomic_work_item_fence(memory, (enum memory_order)order,
+                           (enum memory_scope)scope);
     barrier(memory);
     out[i] = shared[i];
     out[32 + i] = atomic_load(&sum);
