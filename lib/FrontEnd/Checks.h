@@ -43,6 +43,9 @@ void simplifyBlocks(Sema &S, Stmt &Part);
 /// spaces if the second pointee has a qualifier that the first one lacks.
 void checkConditionalPointers(Sema &S, const Stmt &Part);
 
+/// Reports events that a block declares in structures or in shared memory.
+void checkBlock(Sema &S, const Stmt &Part);
+
 /// Reports addresses of labels (`&&label`), which the GPU doesn't support.
 void checkLabelAddress(Sema &S, const Stmt &Part);
 
