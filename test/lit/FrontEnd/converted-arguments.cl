@@ -45,6 +45,12 @@ kernel void arrays(read_only pipe int from, sink to, queue_t queue) {
   GIVES(float, native_sin(3));
 }
 
+void volatile_results(volatile global float *out) {
+  volatile int exponent[1];
+  vstore4((float4)1, 0, out);
+  GIVES(float, frexp(sincos(2.0f, out), exponent));
+}
+
 #ifdef WRONG
 void wrong(global int *p, constant int *c) {
   native_sqrt(p);
