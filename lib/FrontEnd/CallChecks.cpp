@@ -357,8 +357,10 @@ void CallChecker::checkSampledRead(const CallExpr &Call) {
                                  : Sampler;
   constexpr unsigned Addressing = 7, Repeat = 3, MirroredRepeat = 4,
                      NormalizedCoordinates = 8;
-  if (const auto Value = InitialValue->getIntegerConstantExpr(S.Context)) {
-    const uint64_t Bits = Value->getZExtValue(), Mode = Bits & Addressing;
+  Expr::EvalResult Value;
+  if (InitialValue->EvaluateAsInt(Value, S.Context)) {
+    const uint64_t Bits = Value.Val.getInt().getZExtValue(),
+                   Mode = Bits & Addressing;
     if (!(Bits & NormalizedCoordinates) &&
         (Mode == Repeat || Mode == MirroredRepeat)) {
       error(S, Call.getBeginLoc(),

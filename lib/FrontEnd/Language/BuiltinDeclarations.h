@@ -59,6 +59,7 @@ public:
 
 private:
   QualType getType(const BuiltinTypeCode &Type);
+  QualType getNdrange();
   QualType getElement(BuiltinElement Element);
   QualType createType(const BuiltinTypeCode &Type);
   Prototype getPrototype(const BuiltinFunction &Function);

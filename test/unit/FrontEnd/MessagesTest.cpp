@@ -397,6 +397,12 @@ TEST(Messages, BuiltinCalls) {
       {200, "kernel void f() { atomic_int a; sampler_t s = a; }",
        "sampler 's' is neither constant nor an argument of the kernel"},
       {200, "kernel void f() { const sampler_t s = 1 | 4; }", ""},
+      {200,
+       "kernel void f(read_only image2d_t i) "
+       "{ read_imagef(i, ({ 3; }), (float2)0); }",
+       "second argument's sampler value to 'read_imagef' builtin is invalid"},
+      {200, "typedef int ndrange_t; void f() { ndrange_1D(1); }",
+       "'ndrange_t' hides the type"},
       {200, "void f() { kstr_sub_group_shuffle_up(1, 1u, 4u, 1); }",
        "'kstr_sub_group_shuffle_up' requires 'cl_kstr_subgroup_shuffle'"},
       {200,
