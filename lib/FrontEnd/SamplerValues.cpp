@@ -58,7 +58,9 @@ bool clang::isComputedSampler(const ASTContext &Context, const Expr &Sampler) {
   // Clang's code generator evaluates the number: it doesn't have to be an
   // integer constant expression.
   const Expr &Number = *Sampler.IgnoreParenImpCasts();
-  return !Number.getType()->isSamplerT() && !Number.isEvaluatable(Context);
+  return !Number.getType()->isSamplerT() &&
+         !Number.isIntegerConstantExpr(Context) &&
+         !Number.isEvaluatable(Context);
 }
 
 static bool contains(const Stmt *Parent, const Stmt &Part) {
