@@ -48,6 +48,7 @@ kernel void arrays(read_only pipe int from, sink to, queue_t queue) {
 void volatile_results(volatile global float *out) {
   volatile int exponent[1];
   vstore4((float4)1, 0, out);
+  GIVES(float4, vload_half4(0, (volatile global half *)out));
   GIVES(float, frexp(sincos(2.0f, out), exponent));
 }
 
