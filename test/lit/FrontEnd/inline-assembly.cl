@@ -53,7 +53,7 @@ kernel void operands(global three *t, global int *p) {
 }
 #endif
 
-// Operands that share registers need the same type, apart from the address space.
+// Operands that share registers need types with the same registers.
 // RUN: not front-end -DTIED_VECTOR %s 2>&1 | FileCheck --check-prefix=VECTOR %s
 #ifdef TIED_VECTOR
 kernel void vector(global int *p) {
@@ -69,5 +69,13 @@ kernel void number(global int *p) {
   float x;
   __asm__("" : "=r"(x) : "0"(*p));
   // NUMBER: error: unsupported inline asm: input with type 'int' matching output with type 'float'
+}
+#endif
+// RUN: not front-end -DTIED_STRUCT %s 2>&1 | FileCheck --check-prefix=STRUCT %s
+#ifdef TIED_STRUCT
+kernel void structure(global int *p) {
+  struct { int a, b; } x;
+  __asm__("" : "=r"(x) : "0"(*p));
+  // STRUCT: error: unsupported inline asm: input with type 'int' matching output with type 'struct
 }
 #endif
