@@ -46,6 +46,18 @@ static char selectAlternative(StringRef Letters) {
   return Letters.size() > 1 ? Best : 0;
 }
 
+/// Returns the alternative of \p Constraint that shares the register of another
+/// operand, such as "0" of "r,0". Returns an empty string if there is none.
+static StringRef getTiedAlternative(StringRef Constraint) {
+  SmallVector<StringRef, 4> Alternatives;
+  Constraint.split(Alternatives, ',');
+  for (StringRef A : Alternatives)
+    if (Alternatives.size() > 1 && !A.empty() &&
+        (isDigit(A.front()) || A.front() == '['))
+      return A;
+  return "";
+}
+
 static StringLiteral *simplify(Sema &S, StringLiteral *Constraint) {
   const StringRef Text = Constraint->getString();
   const std::string Letters = getLetters(Text);
@@ -59,10 +71,13 @@ static StringLiteral *simplify(Sema &S, StringLiteral *Constraint) {
   if (IsOutput && StringRef(Letters).contains('_'))
     S.Diag(Constraint->getBeginLoc(), diag::err_asm_invalid_output_constraint)
         << Text;
-  const char Letter = selectAlternative(Letters);
-  if (!Letter)
-    return Constraint;
-  std::string New(1, Letter);
+  std::string New = getTiedAlternative(Text).str();
+  if (New.empty()) {
+    const char Letter = selectAlternative(Letters);
+    if (!Letter)
+      return Constraint;
+    New = Letter;
+  }
   if (IsOutput)
     New.insert(New.begin(), Text.front());
   return StringLiteral::Create(
@@ -124,15 +139,6 @@ static const Expr *getTiedOutput(const Sema &S, const GCCAsmStmt &Asm,
                                 : nullptr;
 }
 
-/// Adds the address space of \p Output to the type of \p Input if that is all
-/// they differ in: Clang requires equal types of vectors and structures that
-/// share registers.
-static Expr *addAddressSpace(Sema &S, Expr *Input, const Expr &Output) {
-  return S.Context.hasSameUnqualifiedType(Input->getType(), Output.getType())
-             ? S.ImpCastExprToType(Input, Output.getType(), CK_NoOp).get()
-             : Input;
-}
-
 /// Whether an input of type \p From has the registers of an output of type
 /// \p To, or those of a number that Clang can convert to \p To.
 static bool canShareRegisters(const ASTContext &Context, QualType From,
@@ -158,15 +164,66 @@ static bool canShareRegisters(const ASTContext &Context, QualType From,
 static void checkTiedInput(Sema &S, const Expr &Input, const Expr &Output) {
   const QualType From = Input.getType(),
                  To = Output.getType().getAtomicUnqualifiedType();
-  // Clang may have reported it already.
-  if (!canShareRegisters(S.Context, From, To) && !S.Diags.hasErrorOccurred())
+  // An input in memory is an lvalue. Clang may have reported other mistakes.
+  if (Input.isPRValue() && !canShareRegisters(S.Context, From, To) &&
+      !S.Diags.hasErrorOccurred())
     S.Diag(Input.getBeginLoc(), diag::err_asm_tying_incompatible_types)
         << From << To << Input.getSourceRange();
 }
 
-static Stmt *simplify(Sema &S, GCCAsmStmt &Asm) {
+/// Whether Clang refuses \p Input in the registers of \p Output only because of
+/// the output's address space: it requires equal types unless both are numbers
+/// or pointers.
+static bool lacksAddressSpace(const ASTContext &Context, const Expr &Input,
+                              const Expr &Output) {
+  const QualType T = Input.getType();
+  return !T->isIntegerType() && !T->isPointerType() &&
+         !T->isRealFloatingType() &&
+         !Context.hasSameType(T, Output.getType()) &&
+         Context.hasSameUnqualifiedType(T, Output.getType());
+}
+
+/// Checks inputs that share the registers of an output. Returns \p Asm, or a
+/// copy in which these inputs have the address space of the output.
+static GCCAsmStmt *checkTiedInputs(Sema &S, GCCAsmStmt &Asm) {
   SmallVector<IdentifierInfo *, 8> Names;
   SmallVector<Expr *, 8> Constraints, Operands, Clobbers;
+  for (unsigned I = 0; I != Asm.getNumOutputs(); ++I) {
+    Names.push_back(Asm.getOutputIdentifier(I));
+    Constraints.push_back(Asm.getOutputConstraintLiteral(I));
+    Operands.push_back(Asm.getOutputExpr(I));
+  }
+  bool Changed = false;
+  for (unsigned I = 0; I != Asm.getNumInputs(); ++I) {
+    Names.push_back(Asm.getInputIdentifier(I));
+    Constraints.push_back(Asm.getInputConstraintLiteral(I));
+    Operands.push_back(Asm.getInputExpr(I));
+    const Expr *Output = getTiedOutput(S, Asm, I);
+    if (!Output)
+      continue;
+    checkTiedInput(S, *Operands.back(), *Output);
+    if (!lacksAddressSpace(S.Context, *Operands.back(), *Output))
+      continue;
+    Operands.back() =
+        S.ImpCastExprToType(Operands.back(), Output->getType(), CK_NoOp).get();
+    Changed = true;
+  }
+  if (!Changed || S.Diags.hasErrorOccurred())
+    return &Asm;
+  for (unsigned I = 0; I != Asm.getNumClobbers(); ++I)
+    Clobbers.push_back(Asm.getClobberStringLiteral(I));
+  // Repeats Clang's checks, which ended at the first of these inputs.
+  const StmtResult Copy = S.ActOnGCCAsmStmt(
+      Asm.getAsmLoc(), Asm.isSimple(), Asm.isVolatile(), Asm.getNumOutputs(),
+      Asm.getNumInputs(), Names.data(), Constraints, Operands,
+      Asm.getAsmString(), Clobbers, /*NumLabels=*/0, Asm.getRParenLoc());
+  return Copy.isUsable() ? cast<GCCAsmStmt>(Copy.get()) : &Asm;
+}
+
+static Stmt *simplify(Sema &S, GCCAsmStmt &Asm) {
+  SmallVector<IdentifierInfo *, 8> Names;
+  SmallVector<StringLiteral *, 8> Constraints, Clobbers;
+  SmallVector<Expr *, 8> Operands;
   for (unsigned I = 0; I != Asm.getNumOutputs(); ++I) {
     Names.push_back(Asm.getOutputIdentifier(I));
     Constraints.push_back(simplify(S, Asm.getOutputConstraintLiteral(I)));
@@ -178,23 +235,14 @@ static Stmt *simplify(Sema &S, GCCAsmStmt &Asm) {
     Constraints.push_back(simplify(S, Asm.getInputConstraintLiteral(I)));
     Operands.push_back(Asm.getInputExpr(I));
     checkProperty(S, *Operands.back(), Asm.getInputConstraint(I));
-    if (const Expr *Output = getTiedOutput(S, Asm, I)) {
-      checkTiedInput(S, *Operands.back(), *Output);
-      Operands.back() = addAddressSpace(S, Operands.back(), *Output);
-    }
   }
   for (unsigned I = 0; I != Asm.getNumClobbers(); ++I)
     Clobbers.push_back(Asm.getClobberStringLiteral(I));
-  if (S.Diags.hasErrorOccurred())
-    return &Asm;
-  // Repeats Clang's checks, which ended at the first operands with different
-  // address spaces.
-  return S
-      .ActOnGCCAsmStmt(Asm.getAsmLoc(), Asm.isSimple(), Asm.isVolatile(),
-                       Asm.getNumOutputs(), Asm.getNumInputs(), Names.data(),
-                       Constraints, Operands, Asm.getAsmString(), Clobbers,
-                       /*NumLabels=*/0, Asm.getRParenLoc())
-      .get();
+  return new (S.Context) GCCAsmStmt(
+      S.Context, Asm.getAsmLoc(), Asm.isSimple(), Asm.isVolatile(),
+      Asm.getNumOutputs(), Asm.getNumInputs(), Names.data(), Constraints.data(),
+      Operands.data(), Asm.getAsmString(), Clobbers.size(), Clobbers.data(),
+      /*numlabels=*/0, Asm.getRParenLoc());
 }
 
 void clang::simplifyConstraints(Sema &S, Stmt &Part) {
@@ -206,6 +254,6 @@ void clang::simplifyConstraints(Sema &S, Stmt &Part) {
       error(S, Asm->getAsmLoc(),
             "assembly can't jump to labels of the program");
     else
-      Child = simplify(S, *Asm);
+      Child = simplify(S, *checkTiedInputs(S, *Asm));
   }
 }

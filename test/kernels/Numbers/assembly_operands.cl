@@ -132,4 +132,7 @@ kernel void assembly_operands(global int *bad, global const int *in) {
   __asm__("add.s %0, %0, %1;(rpt5)nop;\t \n" : "+rm"(twice) : "g"(x));
   if (twice != 2 * x)
     atomic_inc(bad + 2);
+  __asm__("add.s %0, %0, 1;(rpt5)nop" : "=r,m"(twice) : "0,r"(x));
+  if (twice != x + 1)
+    atomic_inc(bad + 2);
 }
