@@ -1,7 +1,9 @@
 //===- PassPrefilters.cpp - Cheap checks that replace slow passes ---------===//
 
 #include "Pipeline/PassPrefilters.h"
+#include "IR/AddressSpaces.h"
 #include "llvm/ADT/DenseSet.h"
+#include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/IntrinsicInst.h"
@@ -61,7 +63,27 @@ static StoredBytes getStoredBytes(const StoreInst &Store,
   return Result;
 }
 
+/// Whether the last access to a private variable is a store, whose value nobody
+/// reads unless it is in a loop.
+static bool endsWithPrivateStore(const Function &F) {
+  SmallPtrSet<const Value *, 8> Stored;
+  for (const Instruction &I : instructions(F)) {
+    const Value *Pointer = getLoadStorePointerOperand(&I);
+    if (!Pointer ||
+        Pointer->getType()->getPointerAddressSpace() != PRIVATE_ADDR_SPACE)
+      continue;
+    const Value *Object = getUnderlyingObject(Pointer);
+    if (isa<LoadInst>(I))
+      Stored.erase(Object);
+    else if (isa<AllocaInst>(Object))
+      Stored.insert(Object);
+  }
+  return !Stored.empty();
+}
+
 bool llvm::mayHaveDeadStores(const Function &F) {
+  if (endsWithPrivateStore(F))
+    return true;
   SmallVector<StoredBytes, 32> Stores;
   for (const Instruction &I : instructions(F)) {
     if (isa<AnyMemIntrinsic>(I))
