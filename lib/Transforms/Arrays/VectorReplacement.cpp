@@ -299,6 +299,26 @@ bool SmallArray::isProfitableAsTable(int64_t NumScalars) const {
          }) >= MinLoads;
 }
 
+static constexpr unsigned WordSize = 4;
+
+bool SmallArray::needsPerLaneLayout() const {
+  return any_of(Shape.Accesses, [&](const ArrayAccess &A) {
+    return getLoadStoreAlignment(A.Access) < WordSize ||
+           Layout.getTypeStoreSize(A.getType()->getScalarType()) < WordSize;
+  });
+}
+
+/// Keeps the layout of private memory that the elements of a table required.
+/// Otherwise, the remaining arrays of \p F may be interleaved, and each access
+/// to a vector needs an instruction for each word: loops over such arrays take
+/// up to four times as long.
+static void keepPerLaneLayout(Function &F) {
+  if (any_of(F.getEntryBlock(),
+             [](const Instruction &I) { return isa<AllocaInst>(I); }))
+    F.setMetadata(KGPU::Mark::LanePrivateMemory,
+                  MDNode::get(F.getContext(), {}));
+}
+
 /// Requires that each element is set once, to a constant, and that all stores
 /// dominate all loads.
 bool SmallArray::replaceByTable() {
@@ -346,28 +366,17 @@ bool SmallArray::replaceByTable() {
           : accessesAll(A)          ? ConstantVector::get(Elements)
                            : Table.load(B, createIndex(B, A, ElementSize)));
     }
+  // A program that sets several components at a time uses vectors elsewhere,
+  // too.
+  const bool KeepsLayout =
+      needsPerLaneLayout() && any_of(Stores, [](const Instruction *Store) {
+        return isa<ShuffleVectorInst>(Store->getOperand(0));
+      });
+  Function &F = *Variable.getFunction();
   removeVariable();
+  if (KeepsLayout)
+    keepPerLaneLayout(F);
   return true;
-}
-
-static constexpr unsigned WordSize = 4;
-
-bool SmallArray::needsPerLaneLayout() const {
-  return any_of(Shape.Accesses, [&](const ArrayAccess &A) {
-    return getLoadStoreAlignment(A.Access) < WordSize ||
-           Layout.getTypeStoreSize(A.getType()->getScalarType()) < WordSize;
-  });
-}
-
-/// Keeps the layout of private memory that the elements of a table required.
-/// Otherwise, the remaining arrays of \p F may be interleaved, and each access
-/// to a vector needs an instruction for each word: loops over such arrays take
-/// up to four times as long.
-static void keepPerLaneLayout(Function &F) {
-  if (any_of(F.getEntryBlock(),
-             [](const Instruction &I) { return isa<AllocaInst>(I); }))
-    F.setMetadata(KGPU::Mark::LanePrivateMemory,
-                  MDNode::get(F.getContext(), {}));
 }
 
 bool SmallArray::replaceByMixedTable() {

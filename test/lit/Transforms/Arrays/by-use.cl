@@ -43,6 +43,22 @@ kernel void bytes_beside_vectors(global float4 *to, uint i, uint n) {
   to[0] = v[i % 9] * t[i % 9].x + t[n].y;
 }
 
+// Likewise if several components are set at a time.
+// CHECK-LABEL: @shorts_beside_vectors(
+// CHECK-SAME: !kgpu.private.per.lane
+// CHECK: alloca [9 x <4 x float>]
+// CHECK-NOT: alloca
+// CHECK: load <2 x i16>, <2 x i16> addrspace(2)*
+kernel void shorts_beside_vectors(global float4 *to, uint i, uint n) {
+  short4 t[9];
+  for (int k = 0; k < 9; ++k)
+    t[k].xy = (short2)(k, k * k);
+  float4 v[9];
+  for (uint k = 0; k < n; ++k)
+    v[k] = to[k];
+  to[0] = v[i % 9] * t[i % 9].x + t[n].y;
+}
+
 #define ROW(N) t[N] = to[N] * 3; t[N + 1] = to[i + N] + 1; \
                t[N + 2] = to[N] ^ i; t[N + 3] = i * N;
 
