@@ -20,9 +20,8 @@ namespace KGPU {
 class ArrayShape;
 
 /// Returns the contents of a variable of type \p Ty with the accesses \p Shape,
-/// as an array of integers: each load reads one or more whole elements. Returns
-/// null if the contents aren't constant, if several blocks store them, or if a
-/// load may precede a store.
+/// as an array of bytes. Returns null if the contents aren't constant, if
+/// several blocks store them, or if a load may precede a store.
 Constant *findConstantContents(const ArrayShape &Shape, Type &Ty,
                                const DominatorTree &Tree,
                                const DataLayout &Layout);
