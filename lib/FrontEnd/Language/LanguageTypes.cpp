@@ -275,7 +275,7 @@ static QualType createStructure(ASTContext &C, StringRef Name,
   return C.getRecordType(Record);
 }
 
-static QualType getLanguageType(ASTContext &C, const IdentifierInfo &Id,
+QualType clang::getLanguageType(ASTContext &C, const IdentifierInfo &Id,
                                 bool HasWideVectors) {
   const StringRef Name = Id.getName();
   if (isDigit(Name.back()))

@@ -10,9 +10,16 @@
 
 namespace clang {
 
+class ASTContext;
 class IdentifierInfo;
 class NamedDecl;
+class QualType;
 class Sema;
+
+/// Returns the type of the language with the name \p Id, or a null type.
+/// Each call creates another structure or enumeration.
+QualType getLanguageType(ASTContext &C, const IdentifierInfo &Id,
+                         bool HasWideVectors);
 
 /// Declares \p Name in the outermost scope of \p S if it is a type or constant
 /// of the language. Returns null for all other names. May only be called once

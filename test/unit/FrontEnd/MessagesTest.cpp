@@ -401,8 +401,9 @@ TEST(Messages, BuiltinCalls) {
        "kernel void f(read_only image2d_t i) "
        "{ read_imagef(i, ({ 3; }), (float2)0); }",
        "second argument's sampler value to 'read_imagef' builtin is invalid"},
-      {200, "typedef int ndrange_t; void f() { ndrange_1D(1); }",
-       "'ndrange_t' hides the type"},
+      {200, "typedef int ndrange_t; void f() { ndrange_1D(1); }", ""},
+      {120, "typedef int ndrange_t; ndrange_t ndrange_1D(int n) { return n; }",
+       ""},
       {200, "void f() { kstr_sub_group_shuffle_up(1, 1u, 4u, 1); }",
        "'kstr_sub_group_shuffle_up' requires 'cl_kstr_subgroup_shuffle'"},
       {200,
