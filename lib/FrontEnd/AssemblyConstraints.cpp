@@ -139,24 +139,33 @@ static const Expr *getTiedOutput(const Sema &S, const GCCAsmStmt &Asm,
                                 : nullptr;
 }
 
-/// Whether an input of type \p From has the registers of an output of type
-/// \p To, or those of a number that Clang can convert to \p To.
+/// Whether a number of type \p From has the first registers of \p To.
+static bool canStartVector(const ASTContext &Context, QualType From,
+                           const VectorType &To) {
+  const QualType Element = To.getElementType();
+  const uint64_t FromSize = Context.getTypeSize(From),
+                 ElementSize = Context.getTypeSize(Element);
+  // A 64-bit integer has two registers, like an int2.
+  return From->isArithmeticType() &&
+         From->isRealFloatingType() == Element->isRealFloatingType() &&
+         (FromSize == ElementSize ||
+          (FromSize == 64 && ElementSize == 32 && To.getNumElements() == 2));
+}
+
+/// Whether an input of type \p From can share the registers of an output of
+/// type \p To.
 static bool canShareRegisters(const ASTContext &Context, QualType From,
                               QualType To) {
   if (Context.hasSameUnqualifiedType(From, To))
     return true;
+  if (const auto *Vector = To->getAs<VectorType>())
+    return canStartVector(Context, From, *Vector);
   if (From->isRealFloatingType() || To->isRealFloatingType())
     return From->isRealFloatingType() && To->isRealFloatingType();
-  if (To->isIntegerType() || To->isPointerType())
-    return true;
-  const uint64_t FromSize = Context.getTypeSize(From),
-                 ToSize = Context.getTypeSize(To);
-  // A 64-bit integer has two registers, like an int2.
-  if (const auto *Vector = To->getAs<VectorType>())
-    return FromSize == 64 && ToSize == 64 && Vector->getNumElements() == 2 &&
-           Vector->getElementType()->isIntegerType();
-  // Clang returns structures and arrays as integers, which it only truncates.
-  return FromSize >= ToSize;
+  // Clang converts numbers, and returns structures and arrays as integers,
+  // which it only truncates.
+  return To->isIntegerType() || To->isPointerType() ||
+         Context.getTypeSize(From) >= Context.getTypeSize(To);
 }
 
 /// Reports an input whose type has other registers than that of its output,

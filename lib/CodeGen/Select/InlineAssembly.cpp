@@ -376,7 +376,10 @@ void InlineAsmSelector::emitInstruction() {
   for (unsigned N = 0; N != Operands.size(); ++N) {
     const Operand &O = Operands[N];
     const Constraint &C = Constraints[N];
-    const Optional<unsigned> Tied = getTiedOutput(C);
+    Optional<unsigned> Tied = getTiedOutput(C);
+    // Outputs in memory are addresses, which the text doesn't write.
+    if (Tied && Constraints[*Tied].isIndirect)
+      Tied = None;
     const bool IsUse = O.Kind == InlineAsm::Kind_RegUse;
     unsigned Word = InlineAsm::getFlagWord(O.Kind, O.Count);
     if (Tied)
