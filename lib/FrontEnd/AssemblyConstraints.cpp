@@ -139,33 +139,35 @@ static const Expr *getTiedOutput(const Sema &S, const GCCAsmStmt &Asm,
                                 : nullptr;
 }
 
-/// Whether a number of type \p From has the first registers of \p To.
-static bool canStartVector(const ASTContext &Context, QualType From,
-                           const VectorType &To) {
-  const QualType Element = To.getElementType();
-  const uint64_t FromSize = Context.getTypeSize(From),
-                 ElementSize = Context.getTypeSize(Element);
-  // A 64-bit integer has two registers, like an int2.
-  return From->isArithmeticType() &&
-         From->isRealFloatingType() == Element->isRealFloatingType() &&
-         (FromSize == ElementSize ||
-          (FromSize == 64 && ElementSize == 32 && To.getNumElements() == 2));
+/// Whether a number of type \p From has the register of one component of \p To.
+static bool isComponent(const ASTContext &Context, QualType From, QualType To) {
+  const auto *Vector = To->getAs<VectorType>();
+  if (!Vector || !From->isArithmeticType())
+    return false;
+  const QualType Element = Vector->getElementType();
+  return From->isRealFloatingType() == Element->isRealFloatingType() &&
+         Context.getTypeSize(From) == Context.getTypeSize(Element);
 }
 
-/// Whether an input of type \p From can share the registers of an output of
-/// type \p To.
+/// Whether an input of type \p From has the registers of an output of type
+/// \p To, or those of a number that can be converted to \p To.
 static bool canShareRegisters(const ASTContext &Context, QualType From,
                               QualType To) {
-  if (Context.hasSameUnqualifiedType(From, To))
+  if (Context.hasSameUnqualifiedType(From, To) ||
+      isComponent(Context, From, To))
     return true;
-  if (const auto *Vector = To->getAs<VectorType>())
-    return canStartVector(Context, From, *Vector);
   if (From->isRealFloatingType() || To->isRealFloatingType())
     return From->isRealFloatingType() && To->isRealFloatingType();
-  // Clang converts numbers, and returns structures and arrays as integers,
-  // which it only truncates.
-  return To->isIntegerType() || To->isPointerType() ||
-         Context.getTypeSize(From) >= Context.getTypeSize(To);
+  if (To->isIntegerType() || To->isPointerType())
+    return true;
+  const uint64_t FromSize = Context.getTypeSize(From),
+                 ToSize = Context.getTypeSize(To);
+  // A 64-bit integer has two registers, like an int2.
+  if (const auto *Vector = To->getAs<VectorType>())
+    return FromSize == 64 && ToSize == 64 && Vector->getNumElements() == 2 &&
+           Vector->getElementType()->isIntegerType();
+  // Clang returns structures and arrays as integers, which it only truncates.
+  return FromSize >= ToSize;
 }
 
 /// Reports an input whose type has other registers than that of its output,
@@ -192,8 +194,20 @@ static bool lacksAddressSpace(const ASTContext &Context, const Expr &Input,
          Context.hasSameUnqualifiedType(T, Output.getType());
 }
 
+/// Returns \p Input with the type of \p Output, whose registers it shares, if
+/// Clang requires equal types or can't convert it.
+static Expr *convertTiedInput(Sema &S, Expr *Input, const Expr &Output) {
+  const QualType To = Output.getType();
+  if (lacksAddressSpace(S.Context, *Input, Output))
+    return S.ImpCastExprToType(Input, To, CK_NoOp).get();
+  if (!Input->isPRValue() || !isComponent(S.Context, Input->getType(), To))
+    return Input;
+  const ExprResult Component = S.prepareVectorSplat(To, Input);
+  return S.ImpCastExprToType(Component.get(), To, CK_VectorSplat).get();
+}
+
 /// Checks inputs that share the registers of an output. Returns \p Asm, or a
-/// copy in which these inputs have the address space of the output.
+/// copy in which some of these inputs have the type of the output.
 static GCCAsmStmt *checkTiedInputs(Sema &S, GCCAsmStmt &Asm) {
   SmallVector<IdentifierInfo *, 8> Names;
   SmallVector<Expr *, 8> Constraints, Operands, Clobbers;
@@ -211,17 +225,14 @@ static GCCAsmStmt *checkTiedInputs(Sema &S, GCCAsmStmt &Asm) {
     if (!Output)
       continue;
     checkTiedInput(S, *Operands.back(), *Output);
-    if (!lacksAddressSpace(S.Context, *Operands.back(), *Output))
-      continue;
-    Operands.back() =
-        S.ImpCastExprToType(Operands.back(), Output->getType(), CK_NoOp).get();
-    Changed = true;
+    Operands.back() = convertTiedInput(S, Operands.back(), *Output);
+    Changed |= Operands.back() != Asm.getInputExpr(I);
   }
   if (!Changed || S.Diags.hasErrorOccurred())
     return &Asm;
   for (unsigned I = 0; I != Asm.getNumClobbers(); ++I)
     Clobbers.push_back(Asm.getClobberStringLiteral(I));
-  // Repeats Clang's checks, which ended at the first of these inputs.
+  // Repeats Clang's checks, which ended at the first input that it refused.
   const StmtResult Copy = S.ActOnGCCAsmStmt(
       Asm.getAsmLoc(), Asm.isSimple(), Asm.isVolatile(), Asm.getNumOutputs(),
       Asm.getNumInputs(), Names.data(), Constraints, Operands,
