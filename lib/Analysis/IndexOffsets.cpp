@@ -107,8 +107,9 @@ Value *KGPU::addVariables(Value &Sum, const DataLayout &DL, IRBuilderBase &B,
   Value *Variable;
   const APInt *C, *N;
   if (matchShiftedSum(Sum, DL, Variable, C, N)) {
-    // No index is so close to the limits of its type that this shift could
-    // wrap. Without the flag, IndexSigns couldn't prove that it isn't negative.
+    // Without the flag, IndexSigns couldn't prove that the shift isn't
+    // negative. It could only wrap if the index is close to the limits of its
+    // type, and then the exact result leads to the right address.
     const bool IsIndex = Depth == 0;
     return B.CreateShl(Variable, *N, "", /*HasNUW=*/false,
                        IsIndex && cast<ShlOperator>(Sum).hasNoSignedWrap());

@@ -154,8 +154,8 @@ void KGPU::addLinkPasses(PassList &Passes, unsigned OptLevel) {
   // initialise the locks of its caller.
   Passes << createKernelSPLockInitPass();
   // Runs after the inliner, to include the arrays of inlined functions.
-  // CapturedResources only supports blocks in private memory, so it runs
-  // before.
+  // KGPUMemOpt may move the captured variables of a block to local memory,
+  // where CapturedResources wouldn't find them.
   if (OptLevel >= 2)
     Passes << createCapturedResourcesPass() << createKGPUMemOptPass()
            << createGlobalDCEPass();

@@ -298,8 +298,8 @@ Value *Shuffle::replaceOutside(Value *Result, Value *Size) {
 }
 
 Value *Shuffle::lower() {
-  // All lanes have the same constant, which is also the value outside. Uniform
-  // variables may be undefined in some lanes.
+  // All lanes have the same constant, which is also the value outside. That
+  // isn't true for uniform variables: these may be undefined in some lanes.
   if (isa<Constant>(Data) && OutsideValue == Data)
     return Data;
   const bool IsUniform = IsVendorCall || E.HasUniformIndex;

@@ -130,8 +130,8 @@ static Value *getResource(const StoreInst &Store) {
   const Value *Resource = KGPU::findResource(Stored);
   if (const auto *A = dyn_cast<Argument>(Resource))
     return KGPU::isResource(*A) ? const_cast<Value *>(Resource) : nullptr;
-  // Samplers can be constants. Other constants look the same, and casts may
-  // change their value.
+  // Samplers can be constants, but so can other captured variables, whose value
+  // the casts may change.
   return isa<Constant>(Stored) &&
                  isa<ConstantInt, ConstantPointerNull>(Resource)
              ? const_cast<Value *>(Stored)

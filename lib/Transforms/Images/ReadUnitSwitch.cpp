@@ -46,8 +46,9 @@ static CallInst *readByTextureUnit(CallInst &Load) {
   uint64_t Word = 0;
   for (const auto &F : SameFields)
     F.InTexture.set(Word, F.InMemory.get(From));
-  // The memory unit needs no second coordinate for one-dimensional images, and
-  // the faces of cubes are layers.
+  // Inserts the second coordinate that the texture unit needs for
+  // one-dimensional images, and makes the faces of cubes layers, as they are
+  // for the memory unit.
   if (Memory::Buffer.get(From) == NoBuffer)
     Texture::FromImage.set(Word, 1);
   Value *At = Load.getArgOperand(load_uav::Coordinates),

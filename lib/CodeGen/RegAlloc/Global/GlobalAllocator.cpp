@@ -493,9 +493,8 @@ bool KGPUGlobalRegAlloc::reassign(const Groups &Pieces) {
 bool KGPUGlobalRegAlloc::repack(RegisterGroup &G) {
   const Groups Pieces = findInterferingPieces(G);
   Evictions Removed;
-  // Pieces of the other width may take its highest register again each time:
-  // gives up after as many attempts as there are registers without a new
-  // eviction.
+  // An evicted piece may be assigned to the same register again: gives up after
+  // as many attempts without a new eviction as there are registers.
   unsigned NumRepeated = 0;
   while (!reassign(Pieces)) {
     const size_t NumEvicted = Removed.Evicted.size();
