@@ -75,10 +75,19 @@ bool OpenCLAnalysis::LookupUnqualified(LookupResult &Result, Scope *) {
   return !Result.empty();
 }
 
+/// Whether the tag at \p Loc follows the keyword `enum`. A look-up doesn't tell
+/// that, and programs may have a structure of the same name.
+static bool followsEnum(SourceLocation Loc, const SourceManager &Sources) {
+  const auto [File, Offset] = Sources.getDecomposedSpellingLoc(Loc);
+  return Sources.getBufferData(File).take_front(Offset).rtrim().endswith(
+      "enum");
+}
+
 bool OpenCLAnalysis::addEnumeration(LookupResult &Result,
                                     IdentifierInfo &Name) {
   if (S.getLangOpts().OpenCLVersion < 200 ||
-      (Name.getName() != "memory_order" && Name.getName() != "memory_scope"))
+      (Name.getName() != "memory_order" && Name.getName() != "memory_scope") ||
+      !followsEnum(Result.getNameLoc(), S.getSourceManager()))
     return false;
   const auto *Typedef = dyn_cast_or_null<TypedefDecl>(S.LookupSingleName(
       S.TUScope, &Name, Result.getNameLoc(), Sema::LookupOrdinaryName));

@@ -56,11 +56,12 @@ static ParmVarDecl *getParameter(const VarDecl &Sampler) {
 
 bool clang::isComputedSampler(const ASTContext &Context, const Expr &Sampler) {
   // Clang's code generator evaluates the number: it doesn't have to be an
-  // integer constant expression.
+  // integer constant expression, but can't be an address.
   const Expr &Number = *Sampler.IgnoreParenImpCasts();
+  Expr::EvalResult Value;
   return !Number.getType()->isSamplerT() &&
          !Number.isIntegerConstantExpr(Context) &&
-         !Number.isEvaluatable(Context);
+         !Number.EvaluateAsInt(Value, Context);
 }
 
 static bool contains(const Stmt *Parent, const Stmt &Part) {

@@ -401,6 +401,11 @@ TEST(Messages, BuiltinCalls) {
        "kernel void f(read_only image2d_t i) "
        "{ read_imagef(i, ({ 3; }), (float2)0); }",
        "second argument's sampler value to 'read_imagef' builtin is invalid"},
+      {200,
+       "global int g; kernel void f(read_only image2d_t i) "
+       "{ read_imagef(i, (int)&g, (float2)0); }",
+       "sampler is neither constant nor an argument of the kernel"},
+      {200, "struct memory_order *p(enum memory_scope s, memory_order o);", ""},
       {200, "typedef int ndrange_t; void f() { ndrange_1D(1); }", ""},
       {120, "typedef int ndrange_t; ndrange_t ndrange_1D(int n) { return n; }",
        ""},
