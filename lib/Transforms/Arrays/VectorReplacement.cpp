@@ -398,11 +398,16 @@ bool SmallArray::replaceByMixedTable() {
       IRBuilder<> B(Load);
       Value *Address = B.CreateInBoundsGEP(
           Ty, Table, {B.getInt32(0), createIndex(B, A, /*ElementSize=*/1)});
-      Load->replaceAllUsesWith(B.CreateAlignedLoad(
+      LoadInst *Element = B.CreateAlignedLoad(
           Load->getType(),
           B.CreateBitCast(Address,
                           Load->getType()->getPointerTo(CONSTANT_ADDR_SPACE)),
-          Load->getAlign()));
+          Load->getAlign());
+      // Otherwise, EarlyCSE would repeat the load after each store to other
+      // memory, and all that depends on it.
+      Element->setMetadata(LLVMContext::MD_invariant_load,
+                           MDNode::get(B.getContext(), {}));
+      Load->replaceAllUsesWith(Element);
     }
   Function &F = *Variable.getFunction();
   const bool NeedsPerLane = needsPerLaneLayout();

@@ -70,6 +70,15 @@ kernel void shorts_beside_vectors(global float4 *to, uint i, uint n) {
   to[0] = v[i % 9] * t[i % 9].x + t[n].y;
 }
 
+// A store to other memory doesn't change the table.
+// CHECK-LABEL: @loads_beside_stores(
+// CHECK: load i32, i32 addrspace(2)*{{.*}}, !invariant.load
+kernel void loads_beside_stores(global int *to, uint i) {
+  int t[9] = {[2] = 123456789};
+  to[0] = t[i % 9];
+  to[1] += t[i % 9];
+}
+
 #define ROW(N) t[N] = to[N] * 3; t[N + 1] = to[i + N] + 1; \
                t[N + 2] = to[N] ^ i; t[N + 3] = i * N;
 
