@@ -109,7 +109,7 @@ Value *KGPU::addVariables(Value &Sum, const DataLayout &DL, IRBuilderBase &B,
   if (matchShiftedSum(Sum, DL, Variable, C, N)) {
     // Without the flag, IndexSigns couldn't prove that the shift isn't
     // negative. It could only wrap if the index is close to the limits of its
-    // type, and then the exact result leads to the right address.
+    // type, and then the exact result gives the right address.
     const bool IsIndex = Depth == 0;
     return B.CreateShl(Variable, *N, "", /*HasNUW=*/false,
                        IsIndex && cast<ShlOperator>(Sum).hasNoSignedWrap());

@@ -49,11 +49,8 @@ static char selectAlternative(StringRef Letters) {
 /// Returns the alternative of \p Constraint that shares the register of another
 /// operand, such as "0" of "r,0". Returns an empty string if there is none.
 static StringRef getTiedAlternative(StringRef Constraint) {
-  SmallVector<StringRef, 4> Alternatives;
-  Constraint.split(Alternatives, ',');
-  for (StringRef A : Alternatives)
-    if (Alternatives.size() > 1 && !A.empty() &&
-        (isDigit(A.front()) || A.front() == '['))
+  for (StringRef A : llvm::split(Constraint, ','))
+    if (!A.empty() && (isDigit(A.front()) || A.front() == '['))
       return A;
   return "";
 }

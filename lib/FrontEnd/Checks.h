@@ -44,7 +44,7 @@ void simplifyBlocks(Sema &S, Stmt &Part);
 void checkConditionalPointers(Sema &S, const Stmt &Part);
 
 /// Reports events that a block declares in structures or in shared memory.
-void checkBlock(Sema &S, const Stmt &Part);
+void checkBlockEvents(Sema &S, const Stmt &Part);
 
 /// Reports addresses of labels (`&&label`), which the GPU doesn't support.
 void checkLabelAddress(Sema &S, const Stmt &Part);

@@ -263,7 +263,7 @@ void DeclarationChecker::checkFunction(const FunctionDecl &F) {
   }
 }
 
-void clang::checkBlock(Sema &S, const Stmt &Part) {
+void clang::checkBlockEvents(Sema &S, const Stmt &Part) {
   const auto *Block = dyn_cast<BlockExpr>(&Part);
   if (!Block)
     return;

@@ -63,8 +63,8 @@ static StoredBytes getStoredBytes(const StoreInst &Store,
   return Result;
 }
 
-/// Whether the last access to a private variable is a store, whose value nobody
-/// reads unless it is in a loop.
+/// Whether the last access to a private variable is a store, which is dead
+/// unless it is in a loop.
 static bool endsWithPrivateStore(const Function &F) {
   SmallPtrSet<const Value *, 8> Stored;
   for (const Instruction &I : instructions(F)) {

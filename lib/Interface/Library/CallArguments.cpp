@@ -89,21 +89,6 @@ static bool isReinterpretation(const BuiltinFamily &Family) {
   return Family.getName().startswith("as_");
 }
 
-/// Returns the built-in functions that \p Callee names. Returns null if none of
-/// their arguments need a conversion here, or if the program overloads them
-/// with scalars.
-static const BuiltinFamily *getConvertingFamily(const Expr &Callee) {
-  const auto *Overloads = dyn_cast<UnresolvedLookupExpr>(Callee.IgnoreParens());
-  const IdentifierInfo *Name =
-      Overloads ? Overloads->getName().getAsIdentifierInfo() : nullptr;
-  const BuiltinFamily *Family =
-      Name ? findBuiltinFamily(Name->getName()) : nullptr;
-  if (!Family || !(Family->PromotesToFloat || isReinterpretation(*Family)) ||
-      llvm::any_of(Overloads->decls(), isScalarOverload))
-    return nullptr;
-  return Family;
-}
-
 /// Whether \p Arguments are scalars, and if some are half, others are float.
 static bool canConvertToFloat(ArrayRef<Expr *> Arguments) {
   bool HasHalf = false, HasFloat = false;
@@ -137,33 +122,33 @@ static void selectOverload(Sema &S, const BuiltinFamily &Family,
   }
 }
 
-/// Whether all overloads of the built-in functions \p Callee take a pointer to
-/// memory that isn't volatile as argument \p Index. Excludes functions such as
-/// `vload4`, where only this pointer selects the type.
-static bool takesPlainPointer(const Expr &Callee, unsigned Index) {
-  const auto *Overloads = dyn_cast<UnresolvedLookupExpr>(Callee.IgnoreParens());
-  return Overloads && findBuiltinFamily(Overloads->getName().getAsString()) &&
-         llvm::all_of(Overloads->decls(), [&](const NamedDecl *D) {
-           const auto *F = dyn_cast<FunctionDecl>(D);
-           if (!F || Index >= F->getNumParams())
-             return false;
-           const QualType Pointee =
-               F->getParamDecl(Index)->getType()->getPointeeType();
-           return !Pointee.isNull() && !Pointee.isVolatileQualified() &&
-                  (!Pointee.isConstQualified() || Pointee->isHalfType());
-         });
+/// Whether all of \p Overloads take a pointer to memory that isn't volatile as
+/// argument \p Index. Excludes functions such as `vload4`, where only this
+/// pointer selects the type.
+static bool takesPlainPointer(const UnresolvedLookupExpr &Overloads,
+                              unsigned Index) {
+  return llvm::all_of(Overloads.decls(), [&](const NamedDecl *D) {
+    const auto *F = dyn_cast<FunctionDecl>(D);
+    if (!F || Index >= F->getNumParams())
+      return false;
+    const QualType Pointee =
+        F->getParamDecl(Index)->getType()->getPointeeType();
+    return !Pointee.isNull() && !Pointee.isVolatileQualified() &&
+           (!Pointee.isConstQualified() || Pointee->isHalfType());
+  });
 }
 
-/// Removes volatile from the pointees of \p Arguments where no overload of
-/// \p Callee has it.
-static void dropVolatile(Sema &S, const Expr &Callee, MultiExprArg Arguments) {
+/// Removes volatile from the pointees of \p Arguments where none of
+/// \p Overloads has it.
+static void dropVolatile(Sema &S, const UnresolvedLookupExpr &Overloads,
+                         MultiExprArg Arguments) {
   for (unsigned I = 0; I != Arguments.size(); ++I) {
     Expr *&Argument = Arguments[I];
     const QualType Given =
         S.Context.getAdjustedParameterType(Argument->getType());
     if (!Given->isPointerType() ||
         !Given->getPointeeType().isVolatileQualified() ||
-        !takesPlainPointer(Callee, I))
+        !takesPlainPointer(Overloads, I))
       continue;
     const ExprResult Pointer = S.DefaultFunctionArrayLvalueConversion(Argument);
     if (Pointer.isInvalid())
@@ -181,6 +166,22 @@ static void dropVolatile(Sema &S, const Expr &Callee, MultiExprArg Arguments) {
   }
 }
 
+/// Converts \p Arguments if \p Overloads are built-in functions. If the program
+/// overloads these with scalars, Clang selects one.
+static void convertArguments(Sema &S, const UnresolvedLookupExpr &Overloads,
+                             MultiExprArg Arguments) {
+  const IdentifierInfo *Name = Overloads.getName().getAsIdentifierInfo();
+  const BuiltinFamily *Family =
+      Name ? findBuiltinFamily(Name->getName()) : nullptr;
+  if (!Family)
+    return;
+  if ((Family->PromotesToFloat || isReinterpretation(*Family)) &&
+      llvm::none_of(Overloads.decls(), isScalarOverload))
+    selectOverload(S, *Family, Arguments);
+  else
+    dropVolatile(S, Overloads, Arguments);
+}
+
 extern "C" ExprResult CALL(__wrap_)(Sema *S, Scope *Place, Expr *Callee,
                                     SourceLocation Start,
                                     MultiExprArg Arguments, SourceLocation End,
@@ -192,10 +193,9 @@ extern "C" ExprResult CALL(__wrap_)(Sema *S, Scope *Place, Expr *Callee,
         return ExprError();
       Argument = Simple.get();
     }
-  } else if (const BuiltinFamily *Family = getConvertingFamily(*Callee)) {
-    selectOverload(*S, *Family, Arguments);
-  } else {
-    dropVolatile(*S, *Callee, Arguments);
+  } else if (const auto *Overloads =
+                 dyn_cast<UnresolvedLookupExpr>(Callee->IgnoreParens())) {
+    convertArguments(*S, *Overloads, Arguments);
   }
   return CALL(__real_)(S, Place, Callee, Start, Arguments, End, Configuration);
 }

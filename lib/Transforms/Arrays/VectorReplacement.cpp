@@ -366,8 +366,8 @@ bool SmallArray::replaceByTable() {
           : accessesAll(A)          ? ConstantVector::get(Elements)
                            : Table.load(B, createIndex(B, A, ElementSize)));
     }
-  // A program that sets several components at a time uses vectors elsewhere,
-  // too.
+  // If several components are set at a time, the remaining arrays often contain
+  // vectors, too.
   const bool KeepsLayout =
       needsPerLaneLayout() && any_of(Stores, [](const Instruction *Store) {
         return isa<ShuffleVectorInst>(Store->getOperand(0));

@@ -39,7 +39,8 @@ kernel void image_reads(global int *bad, image1d_t a, global const int4 *da,
   CHECK(15, all(read_imagei(f, x) == df[x]));
   // Sampler values of all integer types.
   CHECK(0, all(read_imagei(a, (char)CLK_FILTER_NEAREST, x) == da[x]));
-  CHECK(0, all(read_imagei(a, ({ sizeof(int4); }), x) == da[x]));
+  CHECK(0, all(read_imagei(a, sizeof(int4), x) == da[x]));
+  CHECK(0, all(read_imagei(a, ({ 16; }), x) == da[x]));
   CHECK(16, all(read_imagei(c, edge, (int2)(x + 8, -y)) == dc[7]));
   CHECK(17, all(read_imagei(c, nearest, (int2)(x + 8, -y)) == (int4)(0)));
   CHECK(18, get_image_width(a) == 8 && get_image_width(b) == 8 &&

@@ -7,7 +7,7 @@
 ; CHECK:      dst[0] = 111
 ; CHECK-NEXT: dst[1] = 110
 ; CODE-NOT: mov.{{[su]}}16{{[su]}}32
-; CODE: isam
+; CODE: isam{{ }}
 ; CODE-NOT: mov.f16f32
 ; CODE: gather4r
 ; CODE: end
