@@ -1,0 +1,42 @@
+// A block has a copy of a local array, which isn't in local memory: local pointers to it are
+// errors, but it can be accessed directly, and through generic pointers.
+// RUN: kclc -cl-std=CL2.0 --print nothing %s
+// RUN: not kclc -cl-std=CL2.0 --print log -D WRONG %s 2>&1 | FileCheck %s
+typedef struct {
+  int count, values[4];
+} list;
+
+int first(const int *p) { return *p; }
+int last(local const int *p) { return p[3]; }
+
+kernel void right(global int *out, local int *argument) {
+  local int shared[2][4];
+  local list l;
+  local int *whole = shared[0], *local pointer;
+  pointer = whole;
+  int (^sum)(int) = ^(int i) {
+    local int *same = pointer;
+    printf("%p", shared);
+    return shared[1][i] + *(*shared + i) + first(shared[1]) + first(l.values + i) + last(whole) +
+           last(argument) + last(&whole[i]) + same[i];
+  };
+  out[0] = sum(1);
+}
+
+#ifdef WRONG
+kernel void wrong(global int *out) {
+  local int shared[2][4];
+  local list l;
+  int (^sum)(int) = ^(int i) {
+    local const int *one = shared[1] + i, *all[] = {one, l.values};
+    // CHECK: [[#@LINE-1]]:28: error: the block has a copy of 'shared', which isn't in local memory
+    // CHECK: [[#@LINE-2]]:58: error: the block has a copy of 'l', which isn't in local memory
+    one = i ? &shared[1][i] : one;
+    // CHECK: [[#@LINE-1]]:16: error: the block has a copy of 'shared', which isn't in local memory
+    return last(l.values) + last(*shared);
+    // CHECK: [[#@LINE-1]]:17: error: the block has a copy of 'l', which isn't in local memory
+    // CHECK: [[#@LINE-2]]:35: error: the block has a copy of 'shared', which isn't in local memory
+  };
+  out[0] = sum(1);
+}
+#endif
