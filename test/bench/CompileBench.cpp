@@ -81,9 +81,12 @@ static bool runClang(MemoryBufferRef Source, bool Optimize) {
       "-x", "cl", "-cl-std=CL2.0", "-triple", "amdgcn--amdhsa",
       "-finclude-default-header", "-fdeclare-opencl-builtins", "-O2",
       "-nostdsysteminc", "-nobuiltininc", "-isystem", "/headers",
+      // Like Clang's driver: for some kernels, Clang emits invalid IR.
+      "-disable-llvm-verifier",
       // Clang in this process parses the library's attributes, which only its
-      // front end supports.
-      "-D__attribute__(X)=", "/kernel.cl"};
+      // front end supports. These are the ones that the kernels use.
+      "-Dkstr_local_memory_control(X)=", "-Dmax_constant_size(X)=",
+      "-Dsub_group_uniform=", "/kernel.cl"};
   if (Optimize)
     Arguments.insert(Arguments.end(),
                      {"-mlink-builtin-bitcode", "/library.bc"});
@@ -344,8 +347,9 @@ static Comparison Comparisons[] = {
      {}},
 };
 
-/// The packaged Clang crashes when it compiles these kernels.
-static constexpr StringLiteral NotForClang[] = {"blocks_with_images"};
+/// The packaged Clang crashes when it compiles these kernels, or never ends.
+static constexpr StringLiteral NotForClang[] = {"blocks", "blocks_with_images",
+                                                "numbers_from_addresses"};
 
 static std::vector<std::unique_ptr<MemoryBuffer>> readKernels() {
   std::vector<std::unique_ptr<MemoryBuffer>> Sources;
