@@ -1,4 +1,5 @@
-// Casts of operands that aren't numbers, or have no size: without a check, Clang would crash.
+// Casts of operands that aren't numbers, or have no size, and functions in place of pointers:
+// without a check, Clang would crash.
 // RUN: not kclc -cl-std=CL2.0 --print log %s 2>&1 | FileCheck %s
 struct unknown;
 void none(void);
@@ -24,4 +25,20 @@ void f(global float *p, global struct unknown *u) {
   // CHECK: [[#@LINE-1]]:11: error: invalid reinterpretation of 'void' as 'int'
   words = __builtin_astype(sin, int);
   // CHECK: [[#@LINE-1]]:28: error: reference to overloaded function could not be resolved
+}
+
+float weight(int i);
+float blur(global float *w, int i);
+
+void misspelled(global float *p, int count) {
+  blur(weights, 1);
+  // CHECK: [[#@LINE-1]]:8: error: use of undeclared identifier 'weights'{{$}}
+  p = weights;
+  // CHECK: [[#@LINE-1]]:7: error: use of undeclared identifier 'weights'{{$}}
+  global float *first = weights;
+  // CHECK: [[#@LINE-1]]:25: error: use of undeclared identifier 'weights'{{$}}
+  blur(p, counts);
+  // CHECK: [[#@LINE-1]]:11: error: use of undeclared identifier 'counts'; did you mean 'count'?
+  weights(1);
+  // CHECK: [[#@LINE-1]]:3: note: did you mean 'weight'?
 }
