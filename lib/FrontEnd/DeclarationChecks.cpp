@@ -50,9 +50,6 @@ static bool containsPointer(QualType Type) {
   return Type->isPointerType();
 }
 
-/// Whether \p Type is event_t, which has the canonical type of size_t.
-static bool isEvent(QualType Type) { return findTypedef(Type, "event_t"); }
-
 /// Reports events that work-items would share.
 static void checkEvents(Sema &S, const VarDecl &V) {
   const QualType Element(V.getType()->getBaseElementTypeUnsafe(), 0);
