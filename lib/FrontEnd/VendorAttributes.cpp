@@ -143,15 +143,11 @@ struct AttributeCheck {
   }
 
   bool isOnConstantPointerParameter() const {
-    if (const auto *Param = dyn_cast<ParmVarDecl>(D)) {
-      QualType Type = Param->getType();
-      if (const auto *Array = dyn_cast<DecayedType>(Type))
-        Type = Array->getDecayedType();
-      if (const auto *Pointer = dyn_cast<PointerType>(Type))
-        if (Pointer->getPointeeType().getAddressSpace() ==
+    const auto *Param = dyn_cast<ParmVarDecl>(D);
+    if (Param && Param->getType()->isPointerType() &&
+        Param->getType()->getPointeeType().getAddressSpace() ==
             LangAS::opencl_constant)
-          return true;
-    }
+      return true;
     warning(S, Attr.getLoc(),
             "%0 attribute only applies to parameters that "
             "point to constant memory")
@@ -443,6 +439,9 @@ void AttributeNames::replace(Token &T) {
   }
   if (Depth < 0)
     return;
+  // An attribute of other devices, not the storage class, which is an error.
+  if (T.is(tok::kw_register) && MayBeName)
+    T.setKind(tok::identifier);
   if (T.is(tok::identifier) && MayBeName) {
     const StringRef Name = T.getIdentifierInfo()->getName().trim('_');
     if (IdentifierInfo *NewName = Names.lookup(T.getIdentifierInfo()))

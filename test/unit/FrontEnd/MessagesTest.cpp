@@ -275,6 +275,10 @@ TEST(Messages, Attributes) {
        "requires parameter 1 to be a string"},
       {200, "void f(global int *p __attribute__((max_constant_size(4))));",
        "warning: 'max_constant_size' attribute only applies to parameters"},
+      {200,
+       "typedef constant int *table;"
+       "void f(table p __attribute__((max_constant_size(4))));",
+       ""},
       {200, "void f(int p __attribute__((nosvm)));",
        "'nosvm' attribute only applies to a pointer type"},
       {200, "void f(global int *p __attribute__((endian(Host))));",
@@ -306,6 +310,9 @@ TEST(Messages, Attributes) {
        "invalid type 'gone' as argument of vec_type_hint attribute"},
       {200, KERNEL("large_buffer"),
        "warning: unknown attribute 'large_buffer'"},
+      {200, KERNEL("register"), "warning: unknown attribute 'register'"},
+      {200, "void f(register);",
+       "error: OpenCL C version 2.0 does not support the 'register' storage"},
   });
 }
 
