@@ -2,6 +2,7 @@
 
 #include "CodeGen/Schedule/RegisterAllowance.h"
 #include "Chip/Occupancy.h"
+#include "Chip/TargetFeatures.h"
 #include "CodeGen/Target/KGPUMachineFunctionInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/Registers/RegisterBudget.h"
@@ -129,18 +130,25 @@ bool KGPU::fits(MachineBasicBlock::const_iterator First,
          Half.fits(LiveIns.Half, Allowance.Half);
 }
 
-/// The largest footprint, in vec4 registers, with the occupancy of \p Quads or
-/// EnoughWaves, whichever is lower. With \p HalvesWaves, with half of that.
-static unsigned getAllowedQuads(unsigned Quads, bool HalvesWaves) {
-  const unsigned Waves =
-      std::min(getNumWaves(Quads, Wavesize_Single), EnoughWaves) /
-      (HalvesWaves ? 2 : 1);
-  return std::max(Quads, getMaxQuadsForWaves(Waves));
+/// Returns the number of single waves that the largest work-group has.
+static unsigned getWavesOfLargestGroup() {
+  return divideCeil(getTargetFeatureValue(KV_MAX_WORK_GROUP_SIZE),
+                    getNumFibersInWave(Wavesize_Single));
+}
+
+/// The largest footprint, in vec4 registers, that preserves the occupancy of
+/// \p Quads as far as \p Kept requires.
+static unsigned getAllowedQuads(unsigned Quads, KeptWaves Kept) {
+  const unsigned Enough = Kept == KeptWaves::LargestGroup
+                              ? getWavesOfLargestGroup()
+                              : EnoughWaves,
+                 Waves = std::min(getNumWaves(Quads, Wavesize_Single), Enough);
+  return std::max(
+      Quads, getMaxQuadsForWaves(Kept == KeptWaves::Half ? Waves / 2 : Waves));
 }
 
 RegisterPressure KGPU::getAllowance(const MachineFunction &MF,
-                                    RegisterPressure Current,
-                                    bool HalvesWaves) {
+                                    RegisterPressure Current, KeptWaves Kept) {
   if (MF.getInfo<KGPUMachineFunctionInfo>()->HasReducedPressure)
     return Current;
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
@@ -150,7 +158,7 @@ RegisterPressure KGPU::getAllowance(const MachineFunction &MF,
                             : std::max(Current.Full, Halves);
   unsigned Quads = TM.CompileOpts.RegisterFootprintHint;
   if (!Quads)
-    Quads = getAllowedQuads(divideCeil(Used + MinOverhead, 4), HalvesWaves);
+    Quads = getAllowedQuads(divideCeil(Used + MinOverhead, 4), Kept);
   unsigned Budget = TM.CompileOpts.RegisterFootprint;
   setRegBudget(MF, Budget);
   if (Budget)

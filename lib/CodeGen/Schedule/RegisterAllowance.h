@@ -55,14 +55,24 @@ bool fits(MachineBasicBlock::const_iterator First,
           const LiveIntervals &Intervals, RegisterPressure LiveIns,
           RegisterPressure Allowance);
 
+/// Which part of a function's occupancy a scheduler has to preserve.
+enum class KeptWaves {
+  /// Up to KGPU::EnoughWaves: more don't matter.
+  Enough,
+  /// Half of that, for regions that are mostly idle: with fewer waves, each can
+  /// use more registers for a better order.
+  Half,
+  /// As many as the largest work-group has, for the preamble: with barriers,
+  /// all waves of a group have to be resident.
+  LargestGroup
+};
+
 /// The pressure up to which schedulers may use registers: usually the highest
-/// one at which \p MF has the same occupancy as with the \p Current one.
-/// Occupancy above KGPU::EnoughWaves doesn't matter. \p HalvesWaves permits
-/// half of that occupancy, for regions that are mostly idle: with fewer waves,
-/// each can use more registers for a better order.
+/// one at which \p MF has the same occupancy as with the \p Current one, as far
+/// as \p Kept requires.
 RegisterPressure getAllowance(const MachineFunction &MF,
                               RegisterPressure Current,
-                              bool HalvesWaves = false);
+                              KeptWaves Kept = KeptWaves::Enough);
 
 } // namespace KGPU
 } // namespace llvm
