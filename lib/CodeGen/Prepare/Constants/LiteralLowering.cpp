@@ -335,7 +335,8 @@ void DataPlacement::placeGlobal(GlobalVariable &G) {
     if (separateFromVariables(G))
       return placeGlobal(G);
   }
-  if (promoteGlobal(G))
+  const bool StaysInMemory = IsKernel && G.hasMetadata(Mark::TableInMemory);
+  if (!StaysInMemory && promoteGlobal(G))
     return;
   if (IsKernel)
     placeInMemory(G);
