@@ -358,6 +358,7 @@ void FrontEnd::State::handle(DeclGroupRef Declarations) {
       replaceLocalSamplers(S, Part);
       checkCall(S, *Analysis, *D, Part);
       checkConditionalPointers(S, Part);
+      convertCapturedArrays(S, Part);
       checkBlockEvents(S, Part);
       checkLabelAddress(S, Part);
       checkVectorLength(S, Part);

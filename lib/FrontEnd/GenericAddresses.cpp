@@ -25,7 +25,7 @@ static bool isPrivateOrLocal(const Expr &Pointer) {
   return Space == LangAS::opencl_private || Space == LangAS::opencl_local;
 }
 
-static QualType getGenericType(ASTContext &Context, const Expr &Pointer) {
+QualType clang::getGenericType(ASTContext &Context, const Expr &Pointer) {
   // Clang keeps the address space of an array on its elements.
   Qualifiers Qualifiers;
   const QualType Pointee = Context.getUnqualifiedArrayType(

@@ -1,5 +1,5 @@
 // A block has a copy of a local array, which isn't in local memory: local pointers to it are
-// errors, but it can be accessed directly, and through generic pointers.
+// errors, but it can be accessed directly, by vload, and through generic pointers.
 // RUN: kclc -cl-std=CL2.0 --print nothing %s
 // RUN: not kclc -cl-std=CL2.0 --print log -D WRONG %s 2>&1 | FileCheck %s
 typedef struct {
@@ -18,7 +18,8 @@ kernel void right(global int *out, local int *argument) {
     local int *same = pointer;
     printf("%p", shared);
     return shared[1][i] + *(*shared + i) + first(shared[1]) + first(l.values + i) + last(whole) +
-           last(argument) + last(&whole[i]) + same[i];
+           last(argument) + last(&whole[i]) + same[i] + vload2(i, shared[1]).x +
+           vload3(0, l.values + i).z + (i ? shared[0] : shared[1])[i] + (int)sizeof(last(shared[0]));
   };
   out[0] = sum(1);
 }
@@ -33,6 +34,8 @@ kernel void wrong(global int *out) {
     // CHECK: [[#@LINE-2]]:58: error: the block has a copy of 'l', which isn't in local memory
     one = i ? &shared[1][i] : one;
     // CHECK: [[#@LINE-1]]:16: error: the block has a copy of 'shared', which isn't in local memory
+    one = (i ? one : shared[0]) + 1;
+    // CHECK: [[#@LINE-1]]:22: error: the block has a copy of 'shared', which isn't in local memory
     return last(l.values) + last(*shared);
     // CHECK: [[#@LINE-1]]:17: error: the block has a copy of 'l', which isn't in local memory
     // CHECK: [[#@LINE-2]]:35: error: the block has a copy of 'shared', which isn't in local memory
