@@ -28,6 +28,7 @@ void f(global float *p, global struct unknown *u) {
 }
 
 float weight(int i);
+int form(int i);
 float blur(global float *w, int i);
 
 void misspelled(global float *p, int count) {
@@ -37,6 +38,8 @@ void misspelled(global float *p, int count) {
   // CHECK: [[#@LINE-1]]:7: error: use of undeclared identifier 'weights'{{$}}
   global float *first = weights;
   // CHECK: [[#@LINE-1]]:25: error: use of undeclared identifier 'weights'{{$}}
+  count = fom;
+  // CHECK: [[#@LINE-1]]:11: error: use of undeclared identifier 'fom'{{$}}
   blur(p, counts);
   // CHECK: [[#@LINE-1]]:11: error: use of undeclared identifier 'counts'; did you mean 'count'?
   weights(1);
