@@ -4,12 +4,15 @@
 #include "CodeGen/Schedule/IssueDistance.h"
 #include "CodeGen/Schedule/MemoryOrder.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "IR/AddressSpaces.h"
+#include "IR/Metadata/Marks.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
 
 DependenceGraph::DependenceGraph(const MachineFunction &MF, AAResults *AA)
-    : TM(KGPUTargetMachine::get(MF)), MRI(MF.getRegInfo()), AA(AA) {}
+    : TM(KGPUTargetMachine::get(MF)), MRI(MF.getRegInfo()), AA(AA),
+      HasTables(MF.getFunction().hasMetadata(Mark::TableInMemory)) {}
 
 /// Whether \p Reg is a placeholder for an unused component.
 static bool isNullReg(Register Reg) {
@@ -61,7 +64,18 @@ void DependenceGraph::addDependences(SUnit &SU, const Accesses &Earlier,
       SU.addPred(SDep(Uses[I].Unit, SDep::Anti, Reg));
 }
 
+static bool loadsConstantMemory(const MachineInstr &MI) {
+  return MI.mayLoad() && !MI.memoperands_empty() &&
+         all_of(MI.memoperands(), [](const MachineMemOperand *Access) {
+           return Access->getAddrSpace() == CONSTANT_ADDR_SPACE;
+         });
+}
+
 void DependenceGraph::addDef(SUnit &SU, Register Reg) {
+  // Unused components keep loads in order, and with them the iterations of an
+  // unrolled loop. Tables that replace private memory would take longer then.
+  if (HasTables && isNullReg(Reg) && loadsConstantMemory(*SU.getInstr()))
+    return;
   Accesses &Latest = Last[Reg];
   addDependences(SU, Latest, Reg, isNullReg(Reg));
   Latest = {&SU, 0};

@@ -61,6 +61,7 @@ private:
   const KGPUTargetMachine &TM;
   const MachineRegisterInfo &MRI;
   AAResults *AA;
+  const bool HasTables; ///< Whether the function has Mark::TableInMemory.
   DenseMap<Register, Accesses> Last;
   SmallVector<Use, 64> Uses;
   unsigned MaxLatency = NoLatencyLimit;

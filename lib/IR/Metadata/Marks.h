@@ -47,10 +47,11 @@ constexpr char DependsOnActiveLanes[] = "kgpu.asks.other.lanes";
 /// textures.
 constexpr char PromotedPointers[] = "kgpu.opencl.promoted.pointer";
 
-// Of global variables.
+// Of global variables and functions.
 
-/// A table of a kernel that has to remain in constant memory: a variable index
-/// into constant registers would take longer.
+/// A table of a kernel that has to remain in constant memory, since a variable
+/// index into constant registers would take longer; a function that loads from
+/// one.
 constexpr char TableInMemory[] = "kgpu.table.in.memory";
 
 // Of functions.

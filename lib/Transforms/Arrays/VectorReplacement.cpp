@@ -249,10 +249,11 @@ class ConstantTable {
 public:
   ConstantTable(Module &M, Type &Element, ArrayRef<Constant *> Elements,
                 bool ShouldDrop);
-  /// Keeps the table out of constant registers.
-  void keepInMemory() {
-    Variable->setMetadata(KGPU::Mark::TableInMemory,
-                          MDNode::get(Variable->getContext(), {}));
+  /// Keeps the table out of constant registers. \p User loads from it.
+  void keepInMemory(Function &User) {
+    MDNode *Mark = MDNode::get(User.getContext(), {});
+    Variable->setMetadata(KGPU::Mark::TableInMemory, Mark);
+    User.setMetadata(KGPU::Mark::TableInMemory, Mark);
   }
   Value *load(IRBuilder<> &B, Value *Index) const;
 
@@ -374,7 +375,7 @@ bool SmallArray::replaceByTable() {
   // A variable index into constant registers takes longer than the accesses to
   // private memory that the table replaces.
   if (SetsSeveral)
-    Table.keepInMemory();
+    Table.keepInMemory(*Variable.getFunction());
   for (const ArrayAccess &A : Shape.Accesses)
     if (isa<LoadInst>(A.Access)) {
       IRBuilder<> B(A.Access);
