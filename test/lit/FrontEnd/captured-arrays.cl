@@ -9,7 +9,7 @@ typedef struct {
 int first(const int *p) { return *p; }
 int last(local const int *p) { return p[3]; }
 
-kernel void right(global int *out, local int *argument) {
+kernel void right(global int *out, local int *argument, write_only pipe int packets) {
   local int shared[2][4];
   local list l;
   local int *whole = shared[0], *local pointer;
@@ -17,8 +17,9 @@ kernel void right(global int *out, local int *argument) {
   int (^sum)(int) = ^(int i) {
     local int *same = pointer;
     printf("%p", shared);
+    write_pipe(packets, &shared[0][i]);
     return shared[1][i] + *(*shared + i) + first(shared[1]) + first(l.values + i) + last(whole) +
-           last(argument) + last(&whole[i]) + same[i] + vload2(i, shared[1]).x +
+           last(argument) + last(&whole[i]) + same[i] + vload2(&shared[1][1] - shared[1], shared[1]).x +
            vload3(0, l.values + i).z + (i ? shared[0] : shared[1])[i] + (int)sizeof(last(shared[0]));
   };
   out[0] = sum(1);
