@@ -1,8 +1,13 @@
-//===- SignedZeroSelects.cpp - Don't fold selects of signed zeros to min --===//
+//===- MinMaxPatterns.cpp - Reject selects that only resemble min or max --===//
 //
-// InstCombine takes "x > 0.0 ? -0.0 : x" for the minimum of x and -0.0, since
-// comparisons ignore the sign of zeros. It then emits "x >= 0.0 ? -0.0 : x",
-// which returns -0.0 for 0.0, too.
+// LLVM takes two kinds of selects for a minimum or maximum, although they
+// differ from it for some values:
+//
+// - "x > 0.0 ? -0.0 : x" for the minimum of x and -0.0, since comparisons
+//   ignore the sign of zeros. InstCombine then emits "x >= 0.0 ? -0.0 : x",
+//   which returns -0.0 for 0.0, too.
+// - "x > y ? x - y : 0" for the maximum of x - y and 0. Where x is smaller, the
+//   difference may overflow: INT_MIN - 40 is positive.
 //
 //===----------------------------------------------------------------------===//
 
@@ -41,14 +46,22 @@ static bool hasOtherZero(const SelectInst &Select) {
          });
 }
 
+/// Whether \p V is the difference of the operands that \p Select compares.
+static bool isComparedDifference(const Value *V, const SelectInst &Select) {
+  const auto *Compare = cast<CmpInst>(Select.getCondition());
+  return match(V, m_Sub(m_Specific(Compare->getOperand(0)),
+                        m_Specific(Compare->getOperand(1))));
+}
+
 SelectPatternResult matchExactSelectPattern(Value *V, Value *&X, Value *&Y,
                                             Instruction::CastOps *Cast,
                                             unsigned Depth) {
   const SelectPatternResult Found = matchAnySelectPattern(V, X, Y, Cast, Depth);
-  const auto *Select = dyn_cast<SelectInst>(V);
-  const bool IsMinOrMax =
-      Found.Flavor == SPF_FMINNUM || Found.Flavor == SPF_FMAXNUM;
-  return IsMinOrMax && Select && hasOtherZero(*Select)
-             ? SelectPatternResult{SPF_UNKNOWN, SPNB_NA, false}
-             : Found;
+  bool IsWrong = false;
+  if (Found.Flavor == SPF_FMINNUM || Found.Flavor == SPF_FMAXNUM)
+    IsWrong = hasOtherZero(*cast<SelectInst>(V));
+  else if (Found.Flavor == SPF_SMIN || Found.Flavor == SPF_SMAX)
+    IsWrong = isComparedDifference(X, *cast<SelectInst>(V)) ||
+              isComparedDifference(Y, *cast<SelectInst>(V));
+  return IsWrong ? SelectPatternResult{SPF_UNKNOWN, SPNB_NA, false} : Found;
 }
