@@ -169,6 +169,24 @@ static bool haveSameParameters(const FunctionDecl &A, const FunctionDecl &B,
                     });
 }
 
+/// Whether \p Declared has the type that OpenCL gives to printf, the only
+/// variadic function: the format has no `const`, which changes nothing in
+/// constant memory.
+///
+///   int printf(constant char *restrict format, ...);
+static bool isPrintf(const FunctionDecl &Declared, const FunctionDecl &Builtin,
+                     const ASTContext &Context) {
+  if (!Builtin.isVariadic())
+    return false;
+  const auto &Type = *Builtin.getType()->castAs<FunctionProtoType>();
+  QualType Text = Type.getParamType(0)->getPointeeType();
+  Text.removeLocalConst();
+  return Context.hasSameType(
+      Declared.getType(), Context.getFunctionType(Type.getReturnType(),
+                                                  Context.getPointerType(Text),
+                                                  Type.getExtProtoInfo()));
+}
+
 void OpenCLAnalysis::mergeBuiltins(FunctionDecl &Declared) {
   IdentifierInfo *Name = Declared.getIdentifier();
   const BuiltinFamily *Family =
@@ -180,7 +198,8 @@ void OpenCLAnalysis::mergeBuiltins(FunctionDecl &Declared) {
     return;
   const bool IsFirst = Redeclared.insert(Name).second;
   for (FunctionDecl *Builtin : Builtins.declare(*Name, *Family)) {
-    if (haveSameParameters(Declared, *Builtin, S.Context)) {
+    if (haveSameParameters(Declared, *Builtin, S.Context) ||
+        isPrintf(Declared, *Builtin, S.Context)) {
       // Without a definition, it is the built-in function.
       if (!Declared.isDefined() && !Declared.hasAttr<AsmLabelAttr>())
         Builtins.redeclare(Declared, *Builtin);
