@@ -5,6 +5,7 @@ kernel void odd_vectors(global int *out, global long16 *wide,
   int3 v = vload3(i, in), w = v.zxy;
   v.xz += w.yx * 3;
   w = v > w ? v : -w;
+  w += (int3)((int2)1, (v * 2).x);
   vstore3(w ^ (int3)(1, 2, 4), i, out);
   short16 s = vload16(0, small + i * 7 + 1);
   long16 l = convert_long16(s) * 100000;
