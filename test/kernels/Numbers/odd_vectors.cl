@@ -7,6 +7,8 @@ kernel void odd_vectors(global int *out, global long16 *wide,
   w = v > w ? v : -w;
   w += (int3)((int2)1, (v * 2).x);
   vstore3(w ^ (int3)(1, 2, 4), i, out);
+  int2 pair = vload2(i, in), opposite = -pair;
+  vstore2(10 - pair + opposite.yy, 48 + i, out);
   short16 s = vload16(0, small + i * 7 + 1);
   long16 l = convert_long16(s) * 100000;
   l.odd -= l.even.s76543210;
