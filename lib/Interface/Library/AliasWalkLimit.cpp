@@ -6,7 +6,7 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Interface/Library/WrappedIndexes.h"
+#include "Interface/Library/SelectAliases.h"
 
 using namespace llvm;
 
@@ -27,5 +27,5 @@ AliasResult findAliasWithinLimit(BasicAAResult &Analysis,
   NumComparisons = IsNewQuery ? 0 : NumComparisons + 1;
   if (NumComparisons > MaxComparisons)
     return AliasResult::MayAlias;
-  return KGPU::getAliasWithWrapping(Analysis, A, B, Query);
+  return KGPU::getAliasOfSelects(Analysis, A, B, Query);
 }
