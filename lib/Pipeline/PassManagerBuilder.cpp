@@ -233,7 +233,7 @@ void ModulePipeline::simplifyScalars() {
     addSROA(Passes);
     Passes << createEarlyCSEPass();
   }
-  Passes << createJumpThreadingPass() << createCorrelatedValuePropagationPass()
+  Passes << createThreadJumpsPass() << createCorrelatedValuePropagationPass()
          << createCFGSimplificationPass()
          // Both passes recognise population counts, and the second one
          // rotations: each is a single instruction.
@@ -372,7 +372,7 @@ void ModulePipeline::simplifyMemory() {
   // share with the loop passes.
   if (Shape.AllowMemorySSA)
     Passes << createMemCpyOptPass() << createDeadStoreEliminationPass();
-  Passes << createJumpThreadingPass();
+  Passes << createThreadJumpsPass();
 }
 
 void ModulePipeline::prepareForCodeGenerator() {

@@ -42,6 +42,9 @@ FunctionPass *createSwitchToSelectsPass();
 
 FunctionPass *createTailDuplicationPass();
 
+/// Runs LLVM's JumpThreading without stale dominators in its alias analysis.
+FunctionPass *createThreadJumpsPass();
+
 } // namespace llvm
 
 #endif // KCLC_TRANSFORMS_FLOW_FLOWPASSES_H
