@@ -13,12 +13,14 @@
 //   if (i != 0)
 //     out[1] = w[i];
 //
-// With the last w[i], which can't be w[0], it would skip the store. Here, the
-// GEP has to dominate the path.
+// With the last w[i], which can't be w[0], it would skip the store. Here,
+// another GEP has to dominate the path.
 //
 //===----------------------------------------------------------------------===//
 
 #include "llvm/Analysis/PHITransAddr.h"
+#include "llvm/IR/Dominators.h"
+#include "llvm/IR/Instruction.h"
 
 using namespace llvm;
 
@@ -33,8 +35,21 @@ bool translateToDominating(PHITransAddr &Address, BasicBlock *Block,
                            BasicBlock *Pred, const DominatorTree *Tree,
                            bool MustDominate) __asm__("__wrap_" TRANSLATE);
 
+/// Whether \p Address would become an instruction that \p Pred may not have
+/// executed.
+static bool leavesPath(const PHITransAddr &Address, BasicBlock *Block,
+                       BasicBlock *Pred, const DominatorTree *Tree) {
+  PHITransAddr Translated = Address;
+  if (translate(Translated, Block, Pred, Tree, /*MustDominate=*/false))
+    return false;
+  const auto *Found = dyn_cast<Instruction>(Translated.getAddr());
+  return Found && Found != Address.getAddr() &&
+         !Tree->dominates(Found->getParent(), Pred);
+}
+
 bool translateToDominating(PHITransAddr &Address, BasicBlock *Block,
                            BasicBlock *Pred, const DominatorTree *Tree,
-                           bool /*MustDominate*/) {
-  return translate(Address, Block, Pred, Tree, /*MustDominate=*/Tree);
+                           bool MustDominate) {
+  return translate(Address, Block, Pred, Tree,
+                   MustDominate || leavesPath(Address, Block, Pred, Tree));
 }
