@@ -53,10 +53,22 @@ extern "C" Constant *FOLD_OPERATION(__wrap_)(unsigned Opcode, Constant *X,
   return KGPU::discardIfAddress(FOLD_OPERATION(__real_)(Opcode, X, Y, DL));
 }
 
+/// Simplifies divisions with SimplifyBinOp, which ZeroDivisors.cpp wraps.
+static Value *simplify(Instruction *I, const SimplifyQuery &Query,
+                       OptimizationRemarkEmitter *Remarks) {
+  if (!I->isIntDivRem())
+    return SIMPLIFY(__real_)(I, Query, Remarks);
+  Value *Result =
+      SimplifyBinOp(I->getOpcode(), I->getOperand(0), I->getOperand(1),
+                    Query.CxtI ? Query : Query.getWithInstruction(I));
+  // In unreachable code, an instruction may be its own operand.
+  return Result == I ? UndefValue::get(I->getType()) : Result;
+}
+
 /// Operands may be returned, since they are constant expressions already.
 extern "C" Value *SIMPLIFY(__wrap_)(Instruction *I, const SimplifyQuery &Query,
                                     OptimizationRemarkEmitter *Remarks) {
-  Value *Result = SIMPLIFY(__real_)(I, Query, Remarks);
+  Value *Result = simplify(I, Query, Remarks);
   return is_contained(I->operand_values(), Result)
              ? Result
              : KGPU::discardIfAddress(Result);

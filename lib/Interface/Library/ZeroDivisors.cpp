@@ -1,27 +1,126 @@
 //===- ZeroDivisors.cpp - Allow divisions of integers by zero -------------===//
 //
 // In OpenCL C, dividing an integer by zero gives an unspecified value, and has
-// no other effect. InstCombine takes it for undefined: in
+// no other effect. LLVM takes it for undefined, and then also
 //
-//   int n = valid ? count : 0, mean = sum / n;
+//   - `valid`, which InstCombine assumes to be true in
+//       int n = valid ? count : 0, mean = sum / n;
+//   - what is computed from it, such as the result of this loop, when unrolled:
+//       for (n = 0; n < 3; ++n) bits |= sum % n & (n ? 255 : 0);
+//   - the other elements of a vector:
+//       int4 n = (int4)(0, 1, 2, 3), means = n != 0 ? sum / n : 0;
 //
-// it assumes that `valid` is true, also where the kernel stores it.
+// Here, LLVM divides by 1 instead of a constant zero.
 //
 //===----------------------------------------------------------------------===//
 
-#include "llvm/IR/InstrTypes.h"
+#include "Interface/Library/ZeroDivisors.h"
+#include "IR/ValueSearch.h"
+#include "llvm/Analysis/InstructionSimplify.h"
+#include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
 using namespace llvm::PatternMatch;
 
-/// Returns a divisor that gives the same results where \p Divisor isn't zero.
-static Value *avoidZero(Value *Divisor) {
-  Value *Other;
-  return match(Divisor, m_Select(m_Value(), m_Zero(), m_Value(Other))) ||
-                 match(Divisor, m_Select(m_Value(), m_Value(Other), m_Zero()))
-             ? Other
-             : Divisor;
+#define SIMPLIFY(PREFIX)                                                       \
+  PREFIX##_ZN4llvm13SimplifyBinOpEjPNS_5ValueES1_RKNS_13SimplifyQueryE
+#define FOLD(PREFIX)                                                           \
+  PREFIX##_ZN4llvm29ConstantFoldBinaryInstructionEjPNS_8ConstantES1_
+
+extern "C" Value *SIMPLIFY(__real_)(unsigned Opcode, Value *X, Value *Y,
+                                    const SimplifyQuery &Query);
+extern "C" Constant *FOLD(__real_)(unsigned Opcode, Constant *X, Constant *Y);
+
+//===----------------------------------------------------------------------===//
+// Constant divisors
+//===----------------------------------------------------------------------===//
+
+/// Returns the elements of a constant vector, or none for other values.
+static SmallVector<Constant *, 16> getElements(const Value &V) {
+  const auto *Vector = dyn_cast<Constant>(&V);
+  const auto *Type = dyn_cast<FixedVectorType>(V.getType());
+  SmallVector<Constant *, 16> Elements;
+  for (unsigned N = 0; Vector && Type && N != Type->getNumElements(); ++N)
+    if (Constant *Element = Vector->getAggregateElement(N))
+      Elements.push_back(Element);
+    else
+      return {};
+  return Elements;
+}
+
+static bool isZeroOrUndef(const Constant *Element) {
+  return Element->isNullValue() || isa<UndefValue>(Element);
+}
+
+static Value *replaceZeros(Value *Divisor) {
+  if (match(Divisor, m_Zero()) || isa<UndefValue>(Divisor))
+    return ConstantInt::get(Divisor->getType(), 1);
+  SmallVector<Constant *, 16> Elements = getElements(*Divisor);
+  if (none_of(Elements, isZeroOrUndef))
+    return Divisor;
+  std::replace_if(Elements.begin(), Elements.end(), isZeroOrUndef,
+                  ConstantInt::get(Divisor->getType()->getScalarType(), 1));
+  return ConstantVector::get(Elements);
+}
+
+/// Whether \p Divisor is a select or PHI with a constant vector in which only
+/// some elements are zero. LLVM simplifies the division by each of its values.
+static bool mayChooseZeros(const Value &Divisor) {
+  if (!isa<SelectInst, PHINode>(Divisor) || !Divisor.getType()->isVectorTy())
+    return false;
+  bool HasZeros = false;
+  const auto Judge = [&](const Value &Source) {
+    if (Source.getType() != Divisor.getType())
+      return KGPU::Verdict::Accepted;
+    if (isa<SelectInst, PHINode>(Source))
+      return KGPU::Verdict::Open;
+    const SmallVector<Constant *, 16> Elements = getElements(Source);
+    HasZeros |=
+        any_of(Elements, isZeroOrUndef) && !all_of(Elements, isZeroOrUndef);
+    return HasZeros ? KGPU::Verdict::Refused : KGPU::Verdict::Accepted;
+  };
+  constexpr unsigned MaxSources = 16;
+  KGPU::acceptsSources(Divisor, Judge, MaxSources);
+  return HasZeros;
+}
+
+extern "C" Value *SIMPLIFY(__wrap_)(unsigned Opcode, Value *X, Value *Y,
+                                    const SimplifyQuery &Query) {
+  if (!Instruction::isIntDivRem(Opcode))
+    return SIMPLIFY(__real_)(Opcode, X, Y, Query);
+  return mayChooseZeros(*Y)
+             ? nullptr
+             : SIMPLIFY(__real_)(Opcode, X, replaceZeros(Y), Query);
+}
+
+Constant *KGPU::foldDivision(unsigned Opcode, Constant *X, Constant *Y) {
+  SmallVector<Constant *, 16> Elements = getElements(*X);
+  const SmallVector<Constant *, 16> Divisors = getElements(*Y);
+  if (Elements.empty() || Divisors.empty()) {
+    Constant *Result = FOLD(__real_)(Opcode, X, Y);
+    return isa_and_nonnull<PoisonValue>(Result) ? X : Result;
+  }
+  for (unsigned N = 0; N != Elements.size(); ++N)
+    Elements[N] = ConstantExpr::get(Opcode, Elements[N], Divisors[N]);
+  return ConstantVector::get(Elements);
+}
+
+//===----------------------------------------------------------------------===//
+// InstCombine
+//===----------------------------------------------------------------------===//
+
+/// Returns a divisor that gives the same results where that of \p Division
+/// isn't zero.
+static Value *avoidZero(BinaryOperator &Division) {
+  Value *Divisor = Division.getOperand(1), *Other;
+  if (match(Divisor, m_Select(m_Value(), m_Zero(), m_Value(Other))) ||
+      match(Divisor, m_Select(m_Value(), m_Value(Other), m_Zero())))
+    return Other;
+  if (mayChooseZeros(*Divisor))
+    return IRBuilder<>(&Division).CreateBinaryIntrinsic(
+        Intrinsic::umax, Divisor, ConstantInt::get(Divisor->getType(), 1));
+  return replaceZeros(Divisor);
 }
 
 #define WRAP_VISITOR(FUNCTION)                                                 \
@@ -29,7 +128,7 @@ static Value *avoidZero(Value *Divisor) {
                                             BinaryOperator &Division);         \
   extern "C" Instruction *__wrap_##FUNCTION(void *Combiner,                    \
                                             BinaryOperator &Division) {        \
-    Value *Divisor = avoidZero(Division.getOperand(1));                        \
+    Value *Divisor = avoidZero(Division);                                      \
     if (Divisor == Division.getOperand(1))                                     \
       return __real_##FUNCTION(Combiner, Division);                            \
     Division.setOperand(1, Divisor);                                           \
