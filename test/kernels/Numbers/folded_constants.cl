@@ -16,6 +16,7 @@
   out[N] = as_uint(folded) ^ as_uint(computed);
 
 constant float products[2] = {1e-40f * 1e10f, -1e-40f * 1e20f};
+constant int2 conditions[2] = {(int2)(2, 0) && (int2)1, !(uint2)(0, 1) >> 31};
 
 float2 twice(float2 x) { return x + x; }
 
@@ -58,4 +59,6 @@ kernel void folded_constants(global uint *restrict out, global const float *in) 
   COMPARE(28, (float)((half)w / (half)(1 / few)))
   out[20] = 1e-40f != 0 ? 1 : 0;
   out[21] = as_uint(products[0]) | as_uint(products[1]) << 1;
+  for (int i = 0; i < 2; ++i)
+    out[29 + i] = ~conditions[i].x | conditions[i].y;
 }
