@@ -6,9 +6,9 @@
 // barriers, fences, atomics, and calls that may contain them.
 //
 // Passes that forward values through memory have to query these functions.
-// Alias analysis does, too (Interface/Library/BarrierModRef.cpp): by itself it
-// only models the accesses of a call, not those of other work-items before the
-// call returns.
+// Alias analysis does, too (Interface/Optimizer/BarrierModRef.cpp): by itself
+// it only models the accesses of a call, not those of other work-items before
+// the call returns.
 //
 //===----------------------------------------------------------------------===//
 

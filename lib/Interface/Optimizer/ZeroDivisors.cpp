@@ -14,7 +14,7 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Interface/Library/ZeroDivisors.h"
+#include "Interface/Optimizer/ZeroDivisors.h"
 #include "IR/ValueSearch.h"
 #include "llvm/Analysis/InstructionSimplify.h"
 #include "llvm/IR/IRBuilder.h"

@@ -1,7 +1,7 @@
 //===- SelectAliases.h - Aliases of selects in different iterations -------===//
 
-#ifndef KCLC_INTERFACE_LIBRARY_SELECTALIASES_H
-#define KCLC_INTERFACE_LIBRARY_SELECTALIASES_H
+#ifndef KCLC_INTERFACE_OPTIMIZER_SELECTALIASES_H
+#define KCLC_INTERFACE_OPTIMIZER_SELECTALIASES_H
 
 #include "llvm/Analysis/AliasAnalysis.h"
 
@@ -18,4 +18,4 @@ AliasResult getAliasOfSelects(BasicAAResult &Analysis, const MemoryLocation &A,
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_INTERFACE_LIBRARY_SELECTALIASES_H
+#endif // KCLC_INTERFACE_OPTIMIZER_SELECTALIASES_H

@@ -1,7 +1,7 @@
 //===- ZeroDivisors.h - Allow divisions of integers by zero -----*- C++ -*-===//
 
-#ifndef KCLC_INTERFACE_LIBRARY_ZERODIVISORS_H
-#define KCLC_INTERFACE_LIBRARY_ZERODIVISORS_H
+#ifndef KCLC_INTERFACE_OPTIMIZER_ZERODIVISORS_H
+#define KCLC_INTERFACE_OPTIMIZER_ZERODIVISORS_H
 
 namespace llvm {
 class Constant;
@@ -16,4 +16,4 @@ Constant *foldDivision(unsigned Opcode, Constant *X, Constant *Y);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_INTERFACE_LIBRARY_ZERODIVISORS_H
+#endif // KCLC_INTERFACE_OPTIMIZER_ZERODIVISORS_H

@@ -1,7 +1,7 @@
 //===- WrappedIndexes.h - Correct aliases of elements whose index wraps ---===//
 
-#ifndef KCLC_INTERFACE_LIBRARY_WRAPPEDINDEXES_H
-#define KCLC_INTERFACE_LIBRARY_WRAPPEDINDEXES_H
+#ifndef KCLC_INTERFACE_OPTIMIZER_WRAPPEDINDEXES_H
+#define KCLC_INTERFACE_OPTIMIZER_WRAPPEDINDEXES_H
 
 #include "llvm/Analysis/AliasAnalysis.h"
 
@@ -18,4 +18,4 @@ AliasResult getAliasWithWrapping(BasicAAResult &Analysis,
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_INTERFACE_LIBRARY_WRAPPEDINDEXES_H
+#endif // KCLC_INTERFACE_OPTIMIZER_WRAPPEDINDEXES_H

@@ -12,8 +12,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Interface/Library/SelectAliases.h"
-#include "Interface/Library/WrappedIndexes.h"
+#include "Interface/Optimizer/SelectAliases.h"
+#include "Interface/Optimizer/WrappedIndexes.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
 #include "llvm/IR/Instructions.h"
 
