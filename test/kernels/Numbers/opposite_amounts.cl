@@ -17,6 +17,12 @@ kernel void opposite_amounts(global uint *out, global const uint *words,
   const ulong l = (ulong)x << 32 | y;
   out[i + 5 * n] = (uint)(rotate(l, (ulong)y) >> 7);
   out[i + 6 * n] = rotate((uchar)x, (uchar)y);
+  // Bytes as amounts for the middle of a square.
+  const uchar right = ((global const uchar *)amounts)[4 * i], left = -right;
+  const ulong middle = (ulong)x * x >> 32;
+  const uint narrow = x * x >> 16;
+  out[i + 8 * n] = middle >> (right & 31) | middle << (left & 31);
+  out[i + 9 * n] = (ushort)(narrow << (right & 15) | narrow >> (left & 15));
   const half p = halves[i], q = halves[i + 1];
   const float sum = (float)(p * q) - (float)y;
   out[i + 7 * n] = (int)(sum * 64) + (int)((float)y * 64 - (float)(-p * p));
