@@ -1,5 +1,5 @@
 ; Jump threading doesn't duplicate an atomic operation.
-; RUN: kclc-opt -run=jump-threading %s | FileCheck %s
+; RUN: kclc-opt -run=kgpu-jump-threading %s | FileCheck %s
 target triple = "kgpu"
 
 ; CHECK-COUNT-1: call i32 @llvm.kgpu.atomic.op.uav
