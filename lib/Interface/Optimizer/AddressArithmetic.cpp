@@ -9,6 +9,7 @@
 
 #include "IR/Rewrite/AddressExpressions.h"
 #include "IR/ValueSearch.h"
+#include "Interface/Optimizer/ZeroDivisors.h"
 #include "llvm/Analysis/InstructionSimplify.h"
 #include "llvm/IR/Instructions.h"
 
@@ -53,14 +54,12 @@ extern "C" Constant *FOLD_OPERATION(__wrap_)(unsigned Opcode, Constant *X,
   return KGPU::discardIfAddress(FOLD_OPERATION(__real_)(Opcode, X, Y, DL));
 }
 
-/// Simplifies divisions with SimplifyBinOp, which ZeroDivisors.cpp wraps.
 static Value *simplify(Instruction *I, const SimplifyQuery &Query,
                        OptimizationRemarkEmitter *Remarks) {
   if (!I->isIntDivRem())
     return SIMPLIFY(__real_)(I, Query, Remarks);
-  Value *Result =
-      SimplifyBinOp(I->getOpcode(), I->getOperand(0), I->getOperand(1),
-                    Query.CxtI ? Query : Query.getWithInstruction(I));
+  Value *Result = KGPU::simplifyDivision(
+      *I, Query.CxtI ? Query : Query.getWithInstruction(I));
   // In unreachable code, an instruction may be its own operand.
   return Result == I ? UndefValue::get(I->getType()) : Result;
 }

@@ -162,6 +162,11 @@ extern "C" Constant *FOLD_OPERANDS(__wrap_)(Instruction *I,
                                             ArrayRef<Constant *> Operands,
                                             const DataLayout &DL,
                                             const TargetLibraryInfo *TLI) {
+  // InstSimplify compares the result with the other arm of a select, which the
+  // GPU's result of a division by zero may differ from.
+  if (I->isIntDivRem() &&
+      KGPU::isUndefinedDivision(I->getOpcode(), Operands[0], Operands[1]))
+    return nullptr;
   const CallBase *Call = getGPUCall(I);
   // The last operand is the callee.
   return Call ? KGPU::ConstantFoldCall(*Call, Operands.drop_back(), TLI)

@@ -85,13 +85,31 @@ static bool mayChooseZeros(const Value &Divisor) {
   return HasZeros;
 }
 
+/// Passes ask what a division gives if an operand has a certain value, and
+/// compare that with the value of the other arm:
+///
+///   int q = 100 / n;
+///   out[i] = n ? q : 100;
+///
+/// The GPU's result of 100 / 0 isn't that of 100 / 1, so there is no answer.
 extern "C" Value *SIMPLIFY(__wrap_)(unsigned Opcode, Value *X, Value *Y,
                                     const SimplifyQuery &Query) {
-  if (!Instruction::isIntDivRem(Opcode))
-    return SIMPLIFY(__real_)(Opcode, X, Y, Query);
-  return mayChooseZeros(*Y)
+  const bool IsUnknown = Instruction::isIntDivRem(Opcode) &&
+                         (mayChooseZeros(*Y) || replaceZeros(Y) != Y);
+  return IsUnknown ? nullptr : SIMPLIFY(__real_)(Opcode, X, Y, Query);
+}
+
+Value *KGPU::simplifyDivision(const Instruction &Division,
+                              const SimplifyQuery &Query) {
+  Value *Divisor = Division.getOperand(1);
+  return mayChooseZeros(*Divisor)
              ? nullptr
-             : SIMPLIFY(__real_)(Opcode, X, replaceZeros(Y), Query);
+             : SIMPLIFY(__real_)(Division.getOpcode(), Division.getOperand(0),
+                                 replaceZeros(Divisor), Query);
+}
+
+bool KGPU::isUndefinedDivision(unsigned Opcode, Constant *X, Constant *Y) {
+  return isa_and_nonnull<PoisonValue>(FOLD(__real_)(Opcode, X, Y));
 }
 
 Constant *KGPU::foldDivision(unsigned Opcode, Constant *X, Constant *Y) {
@@ -99,7 +117,11 @@ Constant *KGPU::foldDivision(unsigned Opcode, Constant *X, Constant *Y) {
   const SmallVector<Constant *, 16> Divisors = getElements(*Y);
   if (Elements.empty() || Divisors.empty()) {
     Constant *Result = FOLD(__real_)(Opcode, X, Y);
-    return isa_and_nonnull<PoisonValue>(Result) ? X : Result;
+    if (!isa_and_nonnull<PoisonValue>(Result))
+      return Result;
+    const bool IsRemainder =
+        Opcode == Instruction::SRem || Opcode == Instruction::URem;
+    return IsRemainder ? Constant::getNullValue(X->getType()) : X;
   }
   for (unsigned N = 0; N != Elements.size(); ++N)
     Elements[N] = ConstantExpr::get(Opcode, Elements[N], Divisors[N]);

@@ -5,13 +5,23 @@
 
 namespace llvm {
 class Constant;
+class Instruction;
+class Value;
+struct SimplifyQuery;
 
 namespace KGPU {
 
 /// Folds a division of integers or vectors, or its remainder. Where LLVM
-/// doesn't define the result, it is \p X: if \p Y is zero, or the quotient
-/// overflows.
+/// doesn't define the result, \p X is divided by 1: if \p Y is zero, or the
+/// quotient overflows.
 Constant *foldDivision(unsigned Opcode, Constant *X, Constant *Y);
+
+/// Whether LLVM doesn't define the result of this division.
+bool isUndefinedDivision(unsigned Opcode, Constant *X, Constant *Y);
+
+/// Returns a simpler value of \p Division, or null.
+Value *simplifyDivision(const Instruction &Division,
+                        const SimplifyQuery &Query);
 
 } // namespace KGPU
 } // namespace llvm

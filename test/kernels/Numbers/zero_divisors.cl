@@ -33,3 +33,19 @@ kernel void means(global int *out, global const int *sums, global const int *cou
     shares[4 * i + 2] = rows != 0 ? sum % rows : -1;
     shares[4 * i + 3] = steps > 0 ? least / steps : -1;
 }
+
+// Where the divisor is 0, out has the constant, not its quotient. The second of four elements
+// is the remainder of the least integer and -1.
+kernel void portions(global int *out, global const int *counts, int none)
+{
+    size_t i = get_global_id(0);
+    uint count = counts[i], portion = 64 / count;
+    out[4 * i] = count ? portion : 64;
+    int share = 100 / none, percent = share, least = INT_MIN, step = -1;
+    out[4 * i + 1] = none ? share : least % step;
+    if (none == 0) {
+        percent = 100;
+        out[4 * i + 2] = counts[i ^ 1];
+    }
+    out[4 * i + 3] = percent * 2;
+}
