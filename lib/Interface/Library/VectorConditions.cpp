@@ -27,14 +27,17 @@ extern "C" ExprResult BINARY(__real_)(Sema *, Scope *, SourceLocation,
 extern "C" ExprResult UNARY(__real_)(Sema *, Scope *, SourceLocation,
                                      tok::TokenKind, Expr *);
 
-/// Creates `Operand != 0`, whose type is \p Result.
+/// Creates `(Operand != 0)`, whose type is \p Result. Only the parentheses have
+/// a source range, which messages underline.
 static Expr *compareWithZero(const ASTContext &Context, Expr *Operand,
                              QualType Result) {
   auto *Zero = new (Context)
       ImplicitValueInitExpr(Operand->getType().getUnqualifiedType());
-  return BinaryOperator::Create(Context, Operand, Zero, BO_NE, Result,
-                                VK_PRValue, OK_Ordinary, Operand->getExprLoc(),
-                                FPOptionsOverride());
+  Expr *Comparison = BinaryOperator::Create(
+      Context, Operand, Zero, BO_NE, Result, VK_PRValue, OK_Ordinary,
+      Operand->getExprLoc(), FPOptionsOverride());
+  return new (Context)
+      ParenExpr(Operand->getBeginLoc(), Operand->getEndLoc(), Comparison);
 }
 
 static bool isConstantVector(const ASTContext &Context, const Expr *Value) {
