@@ -53,7 +53,12 @@ static bool isZeroOrUndef(const Constant *Element) {
   return Element->isNullValue() || isa<UndefValue>(Element);
 }
 
+/// Returns a divisor that gives the same results where \p Divisor isn't zero.
 static Value *replaceZeros(Value *Divisor) {
+  Value *Other;
+  if (match(Divisor, m_Select(m_Value(), m_Zero(), m_Value(Other))) ||
+      match(Divisor, m_Select(m_Value(), m_Value(Other), m_Zero())))
+    return Other;
   if (match(Divisor, m_Zero()) || isa<UndefValue>(Divisor))
     return ConstantInt::get(Divisor->getType(), 1);
   SmallVector<Constant *, 16> Elements = getElements(*Divisor);
@@ -132,17 +137,14 @@ Constant *KGPU::foldDivision(unsigned Opcode, Constant *X, Constant *Y) {
 // InstCombine
 //===----------------------------------------------------------------------===//
 
-/// Returns a divisor that gives the same results where that of \p Division
-/// isn't zero.
+/// Like replaceZeros, but may insert a maximum before \p Division.
 static Value *avoidZero(BinaryOperator &Division) {
-  Value *Divisor = Division.getOperand(1), *Other;
-  if (match(Divisor, m_Select(m_Value(), m_Zero(), m_Value(Other))) ||
-      match(Divisor, m_Select(m_Value(), m_Value(Other), m_Zero())))
-    return Other;
-  if (mayChooseZeros(*Divisor))
-    return IRBuilder<>(&Division).CreateBinaryIntrinsic(
-        Intrinsic::umax, Divisor, ConstantInt::get(Divisor->getType(), 1));
-  return replaceZeros(Divisor);
+  Value *Divisor = Division.getOperand(1), *Other = replaceZeros(Divisor);
+  return Other == Divisor && mayChooseZeros(*Divisor)
+             ? IRBuilder<>(&Division).CreateBinaryIntrinsic(
+                   Intrinsic::umax, Divisor,
+                   ConstantInt::get(Divisor->getType(), 1))
+             : Other;
 }
 
 #define WRAP_VISITOR(FUNCTION)                                                 \
