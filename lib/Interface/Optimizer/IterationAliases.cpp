@@ -65,7 +65,9 @@ AliasResult KGPU::getAliasOfIterations(BasicAAResult &Analysis,
                                        const MemoryLocation &A,
                                        const MemoryLocation &B,
                                        AAQueryInfo &Query) {
-  const Value *Choice = getCommonChoice(A.Ptr, B.Ptr);
+  // Only values that BasicAA reaches through a PHI are of other iterations.
+  const bool IsNewQuery = Query.Depth <= 1;
+  const Value *Choice = IsNewQuery ? nullptr : getCommonChoice(A.Ptr, B.Ptr);
   if (!Choice || isEqualInCycles(Analysis, Choice, Choice))
     return getAliasWithWrapping(Analysis, A, B, Query);
   const bool AreDistinct = acceptsObjects(*A.Ptr, [&](const Value &Object) {
