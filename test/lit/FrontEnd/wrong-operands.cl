@@ -25,6 +25,10 @@ void f(global float *p, global struct unknown *u) {
   // CHECK: [[#@LINE-1]]:11: error: invalid reinterpretation of 'void' as 'int'
   words = __builtin_astype(sin, int);
   // CHECK: [[#@LINE-1]]:28: error: reference to overloaded function could not be resolved
+  words = (int4)(1) && (int4)(2);
+  // CHECK: [[#@LINE-1]]:9: error: assigning to 'int' from incompatible type
+  // CHECK-NEXT: words =
+  // CHECK-NEXT: {{^}}        ^ ~~~~~~~~~~~~~~~~~~~~~{{$}}
 }
 
 float weight(int i);
