@@ -7,6 +7,11 @@ kernel void ends_by_flag(global uint *out, global const uint *steps, int limit) 
     last = sum;
     sum += steps[i];
     ++count;
+    // -O3 makes this a loop of its own for each limit.
+    if (limit > 3)
+      out[8] = count;
+    else
+      out[9] = count;
   } while ((sum < last) != overflows);
   out[2 * i] = sum;
   out[2 * i + 1] = count;
