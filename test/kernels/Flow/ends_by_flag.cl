@@ -12,7 +12,7 @@ kernel void ends_by_flag(global uint *out, global const uint *steps, int limit) 
       out[8] = count;
     else
       out[9] = count;
-  } while ((sum < last) != overflows);
+  } while ((sum < last && count < 100) != overflows);
   out[2 * i] = sum;
   out[2 * i + 1] = count;
 }
