@@ -31,7 +31,6 @@ static void initializeStockTransforms(PassRegistry &Registry) {
   initializeInferAddressSpacesPass(Registry);
   initializeInstSimplifyLegacyPassPass(Registry);
   initializeInstructionCombiningPassPass(Registry);
-  initializeJumpThreadingPass(Registry);
   initializeLegacyLICMPassPass(Registry);
   initializeLoopDeletionLegacyPassPass(Registry);
   initializeLoopIdiomRecognizeLegacyPassPass(Registry);

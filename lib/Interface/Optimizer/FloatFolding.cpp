@@ -162,8 +162,8 @@ extern "C" Constant *FOLD_OPERANDS(__wrap_)(Instruction *I,
                                             ArrayRef<Constant *> Operands,
                                             const DataLayout &DL,
                                             const TargetLibraryInfo *TLI) {
-  // InstSimplify compares the result with the other arm of a select, which the
-  // GPU's result of a division by zero may differ from.
+  // InstSimplify compares the result with the other operand of a select, from
+  // which the GPU's result of a division by zero may differ.
   if (I->isIntDivRem() &&
       KGPU::isUndefinedDivision(I->getOpcode(), Operands[0], Operands[1]))
     return nullptr;

@@ -90,13 +90,13 @@ static bool mayChooseZeros(const Value &Divisor) {
   return HasZeros;
 }
 
-/// Passes ask what a division gives if an operand has a certain value, and
-/// compare that with the value of the other arm:
+/// Passes query the quotient for a certain value of an operand, and compare it
+/// with the other operand of a select:
 ///
 ///   int q = 100 / n;
 ///   out[i] = n ? q : 100;
 ///
-/// The GPU's result of 100 / 0 isn't that of 100 / 1, so there is no answer.
+/// The GPU's result of 100 / 0 isn't that of 100 / 1, so this returns null.
 extern "C" Value *SIMPLIFY(__wrap_)(unsigned Opcode, Value *X, Value *Y,
                                     const SimplifyQuery &Query) {
   const bool IsUnknown = Instruction::isIntDivRem(Opcode) &&

@@ -2,6 +2,7 @@
 """wrap-own-calls.py OBJECT FUNCTION: makes the linker's option --wrap=FUNCTION apply to calls from its own object file
 
 They refer to the section that contains the function. The linker only replaces its symbol, so let them refer to that.
+Calls of the function by itself have no relocation, and aren't wrapped.
 """
 import struct
 import sys
