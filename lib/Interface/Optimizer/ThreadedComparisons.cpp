@@ -23,12 +23,7 @@
 using namespace llvm;
 using namespace llvm::jumpthreading;
 
-#define FIND_VALUES                                                            \
-  "_ZN4llvm17JumpThreadingPass35computeValueKnownInPredecessorsImplEPNS_"      \
-  "5ValueEPNS_10BasicBlockERNS_15SmallVectorImplISt4pairIPNS_8ConstantES4_"    \
-  "EEENS_13jumpthreading18ConstantPreferenceERNS_8DenseSetIS2_NS_"             \
-  "12DenseMapInfoIS2_vEEEEPNS_11InstructionE"
-
+// CMakeLists.txt defines FIND_VALUES, which is mangled differently on Android.
 bool findValues(JumpThreadingPass &Pass, Value *V, BasicBlock *Block,
                 PredValueInfo &Result, ConstantPreference Preference,
                 DenseSet<Value *> &Visited,

@@ -1,17 +1,20 @@
 #!/usr/bin/env python3
-"""wrap-own-calls.py OBJECT FUNCTION: makes the linker's option --wrap=FUNCTION apply to calls from its own object file
+"""wrap-own-calls.py OBJECT FUNCTION...: makes the linker's option --wrap apply to calls of these functions from their own
+object file
 
-They refer to the section that contains the function. The linker only replaces its symbol, so let them refer to that.
-Calls of the function by itself have no relocation, and aren't wrapped.
+Such calls refer to the section that begins with the function. The linker only replaces its symbol, so this lets them refer
+to that. Calls of a function by itself have no relocation, and aren't wrapped.
 """
 import struct
 import sys
 
 SYMBOLS, RELOCATIONS = 2, 4  # types of sections
 SECTION = 3  # a type of symbols
-CALLS = {62: (4,), 183: (282, 283)}  # types of relocations on x86-64 and on 64-bit Arm
+# For x86-64 and 64-bit Arm, the types of relocations for calls, and what they add to the address of the function. With
+# another addend, the same types are used for jump tables.
+CALLS = {62: ((2, 4), -4), 183: ((282, 283), 0)}
 
-path, name = sys.argv[1:]
+path, *wrapped = sys.argv[1:]
 with open(path, "rb") as file:
     data = bytearray(file.read())
 
@@ -23,19 +26,18 @@ def read(layout, start, size):
 machine, start, count = struct.unpack_from("<18xH20xQ12xH", data)
 sections = read("<4xI16xQQI20x", start, count * 64)  # type, offset, size, linked section
 _, start, size, names = next(section for section in sections if section[0] == SYMBOLS)
-symbols = read("<IBxH16x", start, size)  # name, type, section
+symbols = read("<IBxHQ8x", start, size)  # name, type, section, offset in the section
 names = sections[names][1]
-functions = [n for n, symbol in enumerate(symbols) if data.startswith(name.encode() + b"\0", names + symbol[0])]
-calls = 0
-for function in functions:
-    for kind, start, size, _ in sections:
-        for at in range(start, start + size, 24) if kind == RELOCATIONS else ():
-            kind_of_use, used = struct.unpack_from("<8xII", data, at)
-            is_section = symbols[used][1:] == (SECTION, symbols[function][2])
-            if kind_of_use in CALLS[machine] and (used == function or is_section):
-                struct.pack_into("<I", data, at + 12, function)
-                calls += 1
-if not calls:
-    sys.exit(f"{path} has no calls of {name}")
+calls = [(at, used) for kind, start, size, _ in sections if kind == RELOCATIONS
+         for at, (kind_of_use, used, addend) in zip(range(start, start + size, 24), read("<8xIIq", start, size))
+         if kind_of_use in CALLS[machine][0] and addend == CALLS[machine][1]]
+for name in wrapped:
+    function = [n for n, symbol in enumerate(symbols) if data.startswith(name.encode() + b"\0", names + symbol[0])]
+    own_calls = [at for at, used in calls for n in function
+                 if used == n or symbols[used][1:] == (SECTION, *symbols[n][2:])]
+    if not own_calls:
+        sys.exit(f"{path} has no calls of {name}")
+    for at in own_calls:
+        struct.pack_into("<I", data, at + 12, *function)
 with open(path, "wb") as file:
     file.write(data)
