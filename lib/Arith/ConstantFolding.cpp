@@ -43,7 +43,7 @@ static Constant *foldScalar(const ScalarCall &Call) {
 }
 
 static Constant *foldVector(unsigned Id, FixedVectorType &Result,
-                            ArrayRef<Constant *> Operands, bool IsExactChoice) {
+                            ArrayRef<Constant *> Operands, bool IsExact) {
   SmallVector<Constant *, 16> Lanes;
   for (unsigned Lane = 0; Lane < Result.getNumElements(); ++Lane) {
     SmallVector<Constant *, 4> LaneOperands;
@@ -55,7 +55,7 @@ static Constant *foldVector(unsigned Id, FixedVectorType &Result,
       LaneOperands.push_back(Operand);
     }
     Constant *Value =
-        foldScalar({Id, Result.getElementType(), LaneOperands, IsExactChoice});
+        foldScalar({Id, Result.getElementType(), LaneOperands, IsExact});
     if (!Value)
       return nullptr;
     Lanes.push_back(Value);
@@ -73,8 +73,9 @@ Constant *KGPU::ConstantFoldCall(const CallBase &Call,
   if (none_of(Families,
               [&](const auto &Family) { return Family.Contains(Id); }))
     return llvm::ConstantFoldCall(&Call, F, Operands, TLI);
-  const bool IsExactChoice = Call.hasFnAttr(ExactChoice);
+  const bool IsExact =
+      Call.hasFnAttr(ExactChoice) || Call.hasFnAttr(ExactReciprocal);
   if (auto *Vector = dyn_cast<FixedVectorType>(Call.getType()))
-    return foldVector(Id, *Vector, Operands, IsExactChoice);
-  return foldScalar({Id, Call.getType(), Operands, IsExactChoice});
+    return foldVector(Id, *Vector, Operands, IsExact);
+  return foldScalar({Id, Call.getType(), Operands, IsExact});
 }

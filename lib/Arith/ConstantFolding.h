@@ -19,6 +19,11 @@ class TargetLibraryInfo;
 
 namespace KGPU {
 
+/// Marks the reciprocals that divisions are lowered to. If the divisor is a
+/// constant, they are folded to the nearest number: the GPU's reciprocal of 60
+/// is less, so that 3600 / 60.0f would be less than 60.
+constexpr char ExactReciprocal[] = "kgpu.exact.reciprocal";
+
 /// Whether a call of \p F can be folded. Excludes communication between lanes
 /// \p ForRematerialisation, since other lanes may be active at the new
 /// position.

@@ -18,8 +18,8 @@ struct ScalarCall {
   unsigned Id;
   Type *Result;
   ArrayRef<Constant *> Operands;
-  /// Whether the call has the attribute ExactChoice.
-  bool IsExactChoice = false;
+  /// Whether the call has the attribute ExactChoice or ExactReciprocal.
+  bool IsExact = false;
 
   const APInt *getInteger(unsigned I) const {
     const auto *C = dyn_cast<ConstantInt>(Operands[I]);

@@ -71,13 +71,17 @@ Constant *foldUnary(const UnaryOperation &Op, const ScalarCall &Call) {
   const APFloat *X = Call.getFloat(0);
   if (!X)
     return nullptr;
+  LLVMContext &Context = Call.Result->getContext();
+  if (Call.IsExact && Call.Id == Intrinsic::kgpu_rcp)
+    return ConstantFP::get(Context, apply(FloatOperation::Divide,
+                                          APFloat(X->getSemantics(), 1), *X,
+                                          KContext::of(Context)));
   if (Call.Result->isFloatTy() && Op.Single)
     return makeConstant(Call.Result, Op.Single(X->convertToFloat()));
   if (Call.Result->isHalfTy()) {
     const bool KeepDenormals =
-        Op.PreservesDenormals || KContext::of(Call.Result->getContext())
-                                     .getCompileFlags()
-                                     .KeepHalfDenormals;
+        Op.PreservesDenormals ||
+        KContext::of(Context).getCompileFlags().KeepHalfDenormals;
     return makeConstant(Call.Result, Op.Half(kfloat16().convFromFloat(
                                          convertToSingle(*X), KeepDenormals)));
   }
@@ -89,7 +93,7 @@ Constant *foldUnary(const UnaryOperation &Op, const ScalarCall &Call) {
 }
 
 /// Returns one of the operands: the other one if one is a NaN, and the first if
-/// they are equal. With ExactChoice, adds -0.0 to a first operand that is
+/// they are equal. If the call is exact, adds -0.0 to a first operand that is
 /// denormal and compares equal, which flushes it if the request does.
 Constant *foldMinMax(const ScalarCall &Call) {
   const APFloat *A = Call.getFloat(0), *B = Call.getFloat(1);
@@ -97,7 +101,7 @@ Constant *foldMinMax(const ScalarCall &Call) {
     return nullptr;
   const KContext &Context = KContext::of(Call.Result->getContext());
   const auto Order = compare(*A, *B, Context);
-  if (Call.IsExactChoice && Order == APFloat::cmpEqual && A->isDenormal())
+  if (Call.IsExact && Order == APFloat::cmpEqual && A->isDenormal())
     return ConstantFP::get(Call.Result->getContext(),
                            apply(FloatOperation::Add, *A,
                                  APFloat::getZero(A->getSemantics(), true),

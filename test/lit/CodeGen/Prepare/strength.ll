@@ -34,11 +34,14 @@ define i32 @mask(i32 %n, i32 %at) {
 ; CHECK: call float @llvm.kgpu.rcp.f32(float %x)
 ; CHECK: %[[N:.*]] = call float @llvm.kgpu.absneg.f32(float %x, i32 1)
 ; CHECK: call float @llvm.kgpu.rcp.f32(float %[[N]])
+; CHECK: fmul float %x, 0x3F91111120000000
 define void @quotients(float %x, float* %p) {
   %a = fdiv float 1.0, %x
   %b = fdiv float -1.0, %x
+  %c = fdiv float %x, 60.0
   store volatile float %a, float* %p
   store volatile float %b, float* %p
+  store volatile float %c, float* %p
   ret void
 }
 
