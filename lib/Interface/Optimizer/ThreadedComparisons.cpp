@@ -23,7 +23,8 @@
 using namespace llvm;
 using namespace llvm::jumpthreading;
 
-// CMakeLists.txt defines FIND_VALUES, which is mangled differently on Android.
+// FIND_VALUES is the mangled name of computeValueKnownInPredecessorsImpl().
+// CMakeLists.txt defines it, since it is different on Android.
 bool findValues(JumpThreadingPass &Pass, Value *V, BasicBlock *Block,
                 PredValueInfo &Result, ConstantPreference Preference,
                 DenseSet<Value *> &Visited,

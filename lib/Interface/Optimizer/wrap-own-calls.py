@@ -10,8 +10,8 @@ import sys
 
 SYMBOLS, RELOCATIONS = 2, 4  # types of sections
 SECTION = 3  # a type of symbols
-# For x86-64 and 64-bit Arm, the types of relocations for calls, and what they add to the address of the function. With
-# another addend, the same types are used for jump tables.
+# The types and the addend of relocations for calls, on x86-64 and on 64-bit Arm. Jump tables have relocations of the same
+# types with other addends.
 CALLS = {62: ((2, 4), -4), 183: ((282, 283), 0)}
 
 path, *wrapped = sys.argv[1:]
@@ -29,15 +29,15 @@ _, start, size, names = next(section for section in sections if section[0] == SY
 symbols = read("<IBxHQ8x", start, size)  # name, type, section, offset in the section
 names = sections[names][1]
 calls = [(at, used) for kind, start, size, _ in sections if kind == RELOCATIONS
-         for at, (kind_of_use, used, addend) in zip(range(start, start + size, 24), read("<8xIIq", start, size))
-         if kind_of_use in CALLS[machine][0] and addend == CALLS[machine][1]]
+         for at, (relocation_type, used, addend) in zip(range(start, start + size, 24), read("<8xIIq", start, size))
+         if relocation_type in CALLS[machine][0] and addend == CALLS[machine][1]]
 for name in wrapped:
-    function = [n for n, symbol in enumerate(symbols) if data.startswith(name.encode() + b"\0", names + symbol[0])]
-    own_calls = [at for at, used in calls for n in function
+    functions = [n for n, symbol in enumerate(symbols) if data.startswith(name.encode() + b"\0", names + symbol[0])]
+    own_calls = [at for at, used in calls for n in functions
                  if used == n or symbols[used][1:] == (SECTION, *symbols[n][2:])]
     if not own_calls:
         sys.exit(f"{path} has no calls of {name}")
     for at in own_calls:
-        struct.pack_into("<I", data, at + 12, *function)
+        struct.pack_into("<I", data, at + 12, functions[0])
 with open(path, "wb") as file:
     file.write(data)

@@ -1,5 +1,5 @@
 // Quotients by constants are integers if the exact quotients are: 3600 / 60.0f is 60.
-// Run: out = 4 times the count for each work-item.
+// Run: out = 4 ints for each work-item, which are all equal to its count.
 kernel void whole_quotients(global int *out, global const int *counts)
 {
     size_t i = get_global_id(0);

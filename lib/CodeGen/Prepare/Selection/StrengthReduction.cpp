@@ -450,7 +450,7 @@ Value *Reducer::visitFDiv(BinaryOperator &I) {
   B.setFastMathFlags(I.getFastMathFlags());
   Value *X = I.getOperand(0), *Y = I.getOperand(1);
   Type *Ty = I.getType();
-  // Folding returns the nearest number, unlike the instruction.
+  // Constant folding is more accurate than the instruction.
   if (isa<ConstantFP>(Y))
     return B.CreateFMul(X, B.CreateFDiv(ConstantFP::get(Ty, 1), Y));
   if (match(X, m_FPOne()))
@@ -468,17 +468,16 @@ Value *Reducer::visitFDiv(BinaryOperator &I) {
   return B.CreateFMul(X, call(Intrinsic::kgpu_rcp, Ty, Y));
 }
 
-/// Folds the reciprocals of divisors that became constant after the last run of
-/// FoldIntrinsics. Removes the attribute from the others, so that equal calls
-/// can be merged.
+/// Turns reciprocals with the attribute ExactReciprocal into divisions. That
+/// folds those whose divisor became constant after the last run of
+/// FoldIntrinsics. visitFDiv() lowers the others to calls without the
+/// attribute, which EarlyCSE can merge with other reciprocals.
 Value *Reducer::visitCallInst(CallInst &I) {
   if (!I.hasFnAttr(KGPU::ExactReciprocal))
     return nullptr;
-  Value *Y = I.getArgOperand(0);
-  if (isa<ConstantFP>(Y))
-    return B.CreateFDiv(ConstantFP::get(I.getType(), 1), Y);
-  I.removeAttributeAtIndex(AttributeList::FunctionIndex, KGPU::ExactReciprocal);
-  return nullptr;
+  IRBuilderBase::FastMathFlagGuard Guard(B);
+  B.setFastMathFlags(I.getFastMathFlags());
+  return B.CreateFDiv(ConstantFP::get(I.getType(), 1), I.getArgOperand(0));
 }
 
 Value *Reducer::visitFAdd(BinaryOperator &I) {
