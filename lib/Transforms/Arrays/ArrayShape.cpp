@@ -66,7 +66,7 @@ static void splitTerm(ArrayAccess &A, SmallVectorImpl<Term> &Worklist,
       Factor *= C->getSExtValue();
       V = X;
     } else if (match(V, m_Shl(m_Value(X), m_APInt(C))) && IsExact()) {
-      Factor <<= C->getLimitedValue(31);
+      Factor *= int64_t(1) << C->getLimitedValue(31);
       V = X;
     } else {
       break;

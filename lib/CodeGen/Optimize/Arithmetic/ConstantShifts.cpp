@@ -92,8 +92,8 @@ static bool combineWithProduct(MachineInstr &MI) {
       !Product->getOperand(1).isReg() || !Product->getOperand(2).isImm())
     return false;
   const Register Value = Product->getOperand(1).getReg();
-  const int64_t Factor = Product->getOperand(2).getImm()
-                         << (MI.getOperand(2).getImm() & 31);
+  const int64_t Factor = Product->getOperand(2).getImm() *
+                         (int64_t(1) << (MI.getOperand(2).getImm() & 31));
   if (!Value.isVirtual() || KGPURI::isBound(MRI, Value) || Factor < 0 ||
       !isLegalImmediate(*Product, Factor))
     return false;
