@@ -80,25 +80,30 @@ FoldingSetNodeID clanglib::getPipelineKey(StringRef Name) const {
   return Key;
 }
 
+/// Returns the name of \p F in the source, mangled.
+static StringRef getSourceName(const Function &F) {
+  StringRef Name = F.getName();
+  Name.consume_front(KernelBodyPrefix);
+  return Name;
+}
+
 /// Reports a call in \p Cycle, with the location of the caller if \p Source has
 /// it.
 static void describeCycle(ArrayRef<CallGraphNode *> Cycle,
                           const FrontEnd *Source, raw_ostream &Log) {
-  const Function *Caller = Cycle.front()->getFunction();
+  const StringRef Caller = getSourceName(*Cycle.front()->getFunction());
   const auto Call = find_if(*Cycle.front(), [&](const auto &Called) {
     return is_contained(Cycle, Called.second);
   });
-  const Function *Callee = Call->second->getFunction();
-  const std::string Location =
-      Source ? Source->getLocation(Caller->getName()) : "";
+  const StringRef Callee = getSourceName(*Call->second->getFunction());
+  const std::string Location = Source ? Source->getLocation(Caller) : "";
   if (!Location.empty())
     Log << Location << ": ";
-  Log << '\'' << demangle(Caller->getName().str()) << "' calls ";
+  Log << '\'' << demangle(Caller.str()) << "' calls ";
   if (Callee == Caller)
     Log << "itself\n";
   else
-    Log << '\'' << demangle(Callee->getName().str())
-        << "', which leads back to it\n";
+    Log << '\'' << demangle(Callee.str()) << "', which leads back to it\n";
 }
 
 bool clanglib::diagnoseRecursion(Module &M) {

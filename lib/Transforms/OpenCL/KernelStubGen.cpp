@@ -82,7 +82,7 @@ bool KernelStubGen::runOnModule(Module &M) {
       Called.push_back(&F);
   for (Function *F : Called) {
     Function &Stub = createStub(*F);
-    F->setName("__kernelbody_" + Stub.getName());
+    F->setName(KernelBodyPrefix + Stub.getName());
     F->replaceUsesWithIf(&Stub, [](Use &U) { return !isCall(U); });
     replaceInKernelList(*F, Stub);
     KGPU::convertToFunction(*F);

@@ -35,6 +35,8 @@ ModulePass *createKernelEliminationPass();
 /// Splits kernels that the program calls into a function, for these calls, and
 /// a kernel that calls it.
 ModulePass *createKernelStubGenPass();
+/// What the names of these functions start with, before that of the kernel.
+constexpr char KernelBodyPrefix[] = "__kernelbody_";
 /// Initialises the locks of atomic operations in local memory.
 ModulePass *createKernelSPLockInitPass();
 /// Infers the address spaces of generic pointer parameters from all calls.

@@ -4,6 +4,7 @@
 // RUN: kclc %s -O3 --64 | FileCheck %s
 // RUN: kclc %s -O0 -no-inline | FileCheck %s --check-prefix=O0
 // RUN: not kclc %s -DRECURSION 2>&1 | FileCheck %s --check-prefix=RECURSION
+// RUN: not kclc %s -DRECURSIVE_KERNEL 2>&1 | FileCheck %s --check-prefix=KERNEL
 
 // CHECK: @__kstr_gShaderLang = weak {{.*}}constant <4 x i32> <i32 7, i32 7, i32 0, i32 0>, align 16
 // CHECK-NEXT: @__kstr_gChipID = weak {{.*}}constant i32 117571584, align 4
@@ -45,4 +46,7 @@ int odd(int i);
 int even(int i) { return i ? odd(i - 1) : 1; }
 int odd(int i) { return i ? !even(i) * i : 0; }
 kernel void recurse(global int *p) { *p = even(*p); }
+#elif defined(RECURSIVE_KERNEL)
+// KERNEL: pipeline.cl:[[#@LINE+1]]:13: 'count' calls itself
+kernel void count(global int *p, int n) { if (n) count(p, n - 1); }
 #endif
