@@ -58,6 +58,8 @@ static constexpr IntrinsicName Names[] = {
     {"__sub_group_broadcast", Intrinsic::kgpu_sub_group_broadcast_int,
      Intrinsic::kgpu_sub_group_broadcast_int,
      Intrinsic::kgpu_sub_group_broadcast_float},
+    {"__sub_group_copy", Intrinsic::kgpu_sub_group_copy_int,
+     Intrinsic::kgpu_sub_group_copy_int, Intrinsic::kgpu_sub_group_copy_float},
     {"kstr_shuffle", Intrinsic::kgpu_ishuffle, Intrinsic::kgpu_ishuffle,
      Intrinsic::kgpu_fshuffle},
 

@@ -110,6 +110,11 @@ public:
     if (IsVendorCall)
       Lane = E.call(Intrinsic::kgpu_get_fiber_id);
   }
+  /// For calls whose only operands are the value and its lane.
+  Shuffle(ExpandedCall &E, ShuffleMode Mode)
+      : E(E), B(E.B), Data(E.arg(0)), Index(E.arg(1)),
+        Width(E.B.getInt32(WholeWave)), OutsideValue(Data), Mode(Mode),
+        Lane(E.call(Intrinsic::kgpu_get_fiber_id)), IsVendorCall(false) {}
 
   Value *lower();
   /// For calls from drivers that match the hardware's operation.
@@ -323,6 +328,10 @@ Value *Shuffle::lower() {
 
 static Value *lowerShuffle(ExpandedCall &E) { return Shuffle(E).lower(); }
 
+static Value *lowerCopy(ExpandedCall &E) {
+  return Shuffle(E, ShuffleIndex).lower();
+}
+
 static Value *lowerPlainShuffle(ExpandedCall &E) {
   return Shuffle(E).lowerPlain();
 }
@@ -369,6 +378,10 @@ ArrayRef<LoweringRow> KGPU::getShuffleLowerings() {
       {Intrinsic::kgpu_sub_group_broadcast_first_float, lowerBroadcastFirst},
       {Intrinsic::kgpu_sub_group_broadcast_int, lowerBroadcast},
       {Intrinsic::kgpu_sub_group_broadcast_float, lowerBroadcast},
+      {Intrinsic::kgpu_sub_group_copy_int, lowerCopy, LoweredIn::All,
+       /*NeedsUniformity=*/true},
+      {Intrinsic::kgpu_sub_group_copy_float, lowerCopy, LoweredIn::All,
+       /*NeedsUniformity=*/true},
       {Intrinsic::kgpu_ishuffle, lowerPlainShuffle},
       {Intrinsic::kgpu_fshuffle, lowerPlainShuffle},
       {Intrinsic::kgpu_subgroup_iquadswap, lowerQuadSwap},

@@ -271,8 +271,6 @@ static constexpr std::pair<unsigned, Handler> Handlers[] = {
     {Intrinsic::kgpu_sub_group_broadcast_int,
      KGPUHandleSubgroupBroadcastIntrinsic},
     {Intrinsic::kgpu_ishuffle, KGPUSelectShuffleIntrinsic},
-    {Intrinsic::kgpu_sub_group_copy_int, KGPUHandleSubgroupCopy},
-    {Intrinsic::kgpu_sub_group_copy_float, KGPUHandleSubgroupCopy},
 
     // Memory
     {Intrinsic::kgpu_preamble_begin, KGPUSelectPreambleIntrinsic},

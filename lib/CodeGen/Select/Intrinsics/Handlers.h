@@ -119,7 +119,6 @@ KGPU_HANDLER(KGPUSelectSubgroupArithIntrinsic);
 KGPU_HANDLER(KGPUSelectSubgroupMaskIntrinsic);
 KGPU_HANDLER(KGPUSelectSubgroupSyncIntrinsic);
 KGPU_HANDLER(KGPUSelectVote);
-KGPU_HANDLER(KGPUHandleSubgroupCopy);
 
 // RayTracing.cpp
 KGPU_HANDLER(KGPUHandleRayIntersection);

@@ -241,16 +241,3 @@ bool llvm::KGPUSelectVote(KGPUFastISel &, const CallInst &I, ResultFlags) {
       "UnifiedExpansionPass should replace votes with other users");
   return true;
 }
-
-/// Reads the register whose number is that of a value plus a variable index.
-bool llvm::KGPUHandleSubgroupCopy(KGPUFastISel &S, const CallInst &I,
-                                  ResultFlags) {
-  KCLC_ASSERT(I.getType()->getPrimitiveSizeInBits() == 32 &&
-              "TODO: Support more type for KGPUHandleSubgroupCopy.");
-  Register Base = S.getKGPURegForValue(I.getArgOperand(0));
-  int Offset = 0;
-  S.FastEmit_a(S.getKGPURegForValue(I.getArgOperand(1)), Base, Offset);
-  S.emit(S.getMovOpc(S.getLegalType(I.getType()), MovForm::RelativeSource),
-         S.getKGPURegForValue(&I), {Base, KGPU::HW_A0, Offset}, Mod::Default);
-  return true;
-}
