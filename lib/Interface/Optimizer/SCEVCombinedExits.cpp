@@ -31,6 +31,13 @@ struct ExitLimit {
   bool IsMaxOrZero;
   SmallPtrSet<const SCEVPredicate *, 4> Predicates;
 };
+/// Explicit instantiations may name private types. With another size, the
+/// functions below would still link, but return other values.
+template <typename Private> struct ExitLimitCheck {
+  static_assert(sizeof(ExitLimit) == sizeof(Private),
+                "ExitLimit has other members in this LLVM");
+};
+template struct ExitLimitCheck<ScalarEvolution::ExitLimit>;
 
 ExitLimit getLimit(ScalarEvolution &Loops, void *Cache, const Loop *L,
                    Value *Condition, bool ExitsIfTrue, bool IsOnlyExit,
