@@ -115,8 +115,9 @@ _cl_compiler_handle *cl_compiler_compile_source(
 /* Links handles to an executable or, with the option -create-library, to a
  * library. Pass the options of the sources here, too: those of the code
  * generator only have an effect here, and the optimisation level in both steps.
- * Options after -llvm are named options of passes. They apply to this link and
- * all later requests of the process, until another link sets named options. */
+ * Options after " -llvm ", which needs both blanks, are named options of
+ * passes. They apply to this link and all later requests of the process, until
+ * another link sets named options. */
 _cl_compiler_handle *
 cl_compiler_link_program(_cl_compiler_llvm_instance *instance,
                          cl_compiler_target target, uint32_t target_attributes,
