@@ -1,7 +1,9 @@
 #include "Chip/TargetFeatures.h"
 #include "Compiler.h"
 #include "gtest/gtest.h"
+#include <cstdlib>
 #include <fstream>
+#include <malloc.h>
 #include <thread>
 #include <unistd.h>
 #include <vector>
@@ -59,11 +61,23 @@ static unsigned compileEverywhere(const std::vector<Job> &Jobs, unsigned Rounds,
   return Sum;
 }
 
-/// Bytes that the process has in use.
+/// Bytes that the process has in use, without files.
 static long getMemory() {
-  long Reserved, Used;
-  std::ifstream("/proc/self/statm") >> Reserved >> Used;
-  return Used * sysconf(_SC_PAGESIZE);
+  long Reserved, Used, OfFiles;
+  std::ifstream("/proc/self/statm") >> Reserved >> Used >> OfFiles;
+  return (Used - OfFiles) * sysconf(_SC_PAGESIZE);
+}
+
+/// Expects that the process uses less than \p Limit bytes, without what the
+/// library keeps for later requests.
+static void expectMemoryBelow(long Limit, Compiler &C) {
+  for (unsigned Tries = 0; Tries != 5 && getMemory() >= Limit; ++Tries) {
+    // A request that sets options frees all passes and code generators.
+    C.link({}, " -llvm -verify-ir=false");
+    // Heaps give free memory back after 2 s without requests.
+    std::this_thread::sleep_for(std::chrono::seconds(3));
+  }
+  EXPECT_LT(getMemory(), Limit);
 }
 
 TEST(Threads, CompileForDifferentChipsAtOnce) {
@@ -79,12 +93,19 @@ TEST(Threads, CompileForDifferentChipsAtOnce) {
       ASSERT_GT(J.Program.size(), 24u);
       Jobs.push_back(J);
     }
+  const long First = getMemory();
   // Every thread leaves something for others, of each kind once.
   EXPECT_EQ(compileEverywhere(Jobs, 400, /*LinkEvery=*/2), 0u);
   const long Before = getMemory();
+  const size_t Allocated = mallinfo2().uordblks;
   EXPECT_EQ(compileEverywhere(Jobs, 1000, /*LinkEvery=*/10), 0u);
-  // Each thread may begin another page of two megabytes.
-  EXPECT_LT(getMemory(), Before + (NumThreads << 21));
+  EXPECT_LT(mallinfo2().uordblks, Allocated + (1 << 16));
+  // Heaps keep 50 MB of free memory, but less after a pause of their threads,
+  // which busy processors cause. A leak remains without this memory, too. The
+  // sanitizer gives none back.
+  if (!__has_feature(address_sanitizer) &&
+      std::abs(getMemory() - Before) > 4 << 20)
+    expectMemoryBelow(First, C);
 }
 
 TEST(Threads, CompileWhileTheProcessExits) {
