@@ -139,7 +139,10 @@ void KGPU::addInliningPasses(PassList &Passes, unsigned OptLevel) {
 }
 
 void KGPU::addSimplifyingPasses(PassList &Passes) {
-  Passes << createInstructionCombiningPass() << createCFGSimplificationPass();
+  // Inlining can make operands of intrinsics constant, such as those of fmax()
+  // in a divisor.
+  Passes << createFoldIntrinsicsPass() << createInstructionCombiningPass()
+         << createCFGSimplificationPass();
 }
 
 void KGPU::addLinkPasses(PassList &Passes, unsigned OptLevel) {

@@ -1,13 +1,17 @@
-// Quotients by constants are integers if the exact quotients are: 3600 / 60.0f is 60.
-// Run: out = 4 ints for each work-item, which are all equal to its count.
+// Quotients by constants are exact if they are integers: 180 / 60.0f is neither more nor less than 3.
+// Run: out = 5 ints for each work-item, which are all equal to its count.
+int exact(float quotient) { return quotient == rint(quotient) ? (int)quotient : -1; }
+
 kernel void whole_quotients(global int *out, global const int *counts)
 {
     size_t i = get_global_id(0);
     int n = counts[i];
-    out[4 * i] = (int)(60 * n / 60.0f);
-    out[4 * i + 1] = (int)half_divide(-1920 * n, -1920.0f);
-    out[4 * i + 2] = convert_int2((float2)(26, 13) * n / 13.0f).y;
+    out[5 * i] = exact(60 * n / 60.0f);
+    out[5 * i + 1] = (int)half_divide(-1920 * n, -1920.0f);
+    float2 q = (float2)(26, -61) * n / (float2)(13, 61);
+    out[5 * i + 2] = exact(q.x) == -2 * exact(q.y) ? exact(-q.y) : -1;
     float x = 0.9375f * n;
     x /= 0.9375f;
-    out[4 * i + 3] = (int)x;
+    out[5 * i + 3] = exact(x);
+    out[5 * i + 4] = exact(61 * n / 61.0f);
 }

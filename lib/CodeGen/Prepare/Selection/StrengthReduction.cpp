@@ -19,6 +19,7 @@
 
 #include "Analysis/IntegerRanges.h"
 #include "Arith/ConstantFolding.h"
+#include "Arith/FloatDivision.h"
 #include "Chip/NaNSemantics.h"
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Prepare/PreparePasses.h"
@@ -475,6 +476,10 @@ Value *Reducer::visitFDiv(BinaryOperator &I) {
 Value *Reducer::visitCallInst(CallInst &I) {
   if (!I.hasFnAttr(KGPU::ExactReciprocal))
     return nullptr;
+  KGPU::refineQuotients(I, [](Instruction &Product, Value &Quotient) {
+    Product.replaceAllUsesWith(&Quotient);
+    Product.eraseFromParent();
+  });
   IRBuilderBase::FastMathFlagGuard Guard(B);
   B.setFastMathFlags(I.getFastMathFlags());
   return B.CreateFDiv(ConstantFP::get(I.getType(), 1), I.getArgOperand(0));
