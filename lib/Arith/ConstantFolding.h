@@ -21,8 +21,9 @@ class TargetLibraryInfo;
 namespace KGPU {
 
 /// An attribute of the reciprocals (kgpu.rcp) that divisions are lowered to.
-/// These calls are folded to the nearest number: the GPU's reciprocal of 60 is
-/// smaller, and 3600 / 60.0f would be less than 60.
+/// These calls are folded to the nearest number, which is more accurate than
+/// the GPU's reciprocal. Where that isn't enough for a quotient,
+/// refineQuotients() has emitted it again before.
 constexpr char ExactReciprocal[] = "kgpu.exact.reciprocal";
 
 /// Whether a call of \p F can be folded. Excludes communication between lanes

@@ -55,7 +55,9 @@ static bool canSplit(const Constant *Divisor) {
 }
 
 /// Whether the nearest reciprocal isn't accurate enough: if the quotient is a
-/// float, the product may round to another one.
+/// float, the product may round to another one. It can't if the relative error
+/// is at most 2^-25, half the distance from a power of two to the next smaller
+/// float.
 static bool needsSplit(const Constant *Divisor) {
   const float D = getNumber(Divisor);
   return canSplit(Divisor) && std::fabs(double(D) * (1 / D) - 1) > 0x1p-25;
@@ -65,6 +67,9 @@ static Constant *getNearestReciprocal(Constant *Divisor) {
   return ConstantExpr::getFDiv(ConstantFP::get(Divisor->getType(), 1), Divisor);
 }
 
+/// High is the reciprocal less half a digit, rounded: it is never more than the
+/// reciprocal, so that Low has the same sign. Reciprocals that can't be split,
+/// such as those of zero and infinity, are halved.
 static SplitReciprocal splitReciprocal(const Constant &Divisor) {
   SmallVector<Constant *, 16> High, Low;
   for (Constant *Element : getElements(Divisor)) {
