@@ -675,7 +675,10 @@ void Decoder::sampleSource1() {
     I.SizeOfSource1 = 2;
     break;
   case Op::SamB:
-    I.LevelAt = 0;
+    // Three offsets precede the bias.
+    if (Mode == InRegisters)
+      I.OffsetsAt = 0;
+    I.LevelAt = Mode == InRegisters ? 3 : 0;
     break;
   case Op::SamL:
   case Op::ISamL:
