@@ -142,6 +142,8 @@ Shader::Shader(llvm::StringRef Object) {
     if (R.Flags & KGPUInitialTextureInfo::HasConstantColour)
       ColourRegister = 4 * R.ConstantColour;
   Preloads = getSection<KGPUObjConstBuffer>(Object, SECT_CONST_BUFFER).vec();
+  for (const auto &R : getSection<KGPUConstTable>(Object, SECT_DEF_CONST))
+    P.setConstant(R.Reg, R.Value[0]);
   Inputs = readSymbols(Object, SECT_DCL_INPUT);
   Outputs = readSymbols(Object, SECT_DCL_OUTPUT);
   Uniforms = readSymbols(Object, SECT_UNIFORM);
