@@ -109,6 +109,7 @@ public:
 
   // These initialise the wave.
   void setGeneral(unsigned Component, unsigned Lane, uint32_t Value);
+  void setHalf(unsigned Number, unsigned Lane, uint16_t Value);
   void setUniform(unsigned Component, uint32_t Value);
   void setProcessor(unsigned N) { Processor = N; }
   /// Loads Program::FirstTexels. The barycentric coordinates of the lanes are
@@ -132,11 +133,13 @@ public:
 
   // The outputs of a shader. Discarded lanes have none.
   bool isDiscarded(unsigned Lane) const { return Discarded >> Lane & 1; }
-  bool isDefined(unsigned Component, unsigned Lane) const {
-    return Defined[2 * Component] >> Lane & 1;
-  }
+  bool isDefined(unsigned Number, unsigned Lane, bool IsHalf = false) const;
   uint32_t general(unsigned Component, unsigned Lane) const {
     return Full[Component].V[Lane];
+  }
+  uint16_t half(unsigned Number, unsigned Lane) const {
+    return P.SinglePool ? Full[Number / 2].V[Lane] >> 16 * (Number % 2)
+                        : Half[Number].V[Lane];
   }
 
 private:

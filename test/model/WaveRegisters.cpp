@@ -57,6 +57,26 @@ void Wave::setGeneral(unsigned Component, unsigned Lane, uint32_t Value) {
   Defined[2 * Component + 1] |= Bit;
 }
 
+static Operand getGeneral(unsigned Number, bool IsHalf) {
+  Operand O;
+  O.Kind = File::General;
+  O.Full = !IsHalf;
+  O.Number = Number;
+  return O;
+}
+
+void Wave::setHalf(unsigned Number, unsigned Lane, uint16_t Value) {
+  Lanes Values{};
+  Values.V[Lane] = Value;
+  // Reads after this unit need no wait.
+  writeRegister(getGeneral(Number, /*IsHalf=*/true), Number, Unit::Flow, 0,
+                LaneMask(1) << Lane, Values);
+}
+
+bool Wave::isDefined(unsigned Number, unsigned Lane, bool IsHalf) const {
+  return Defined[slots(getGeneral(Number, IsHalf), Number).First] >> Lane & 1;
+}
+
 void Wave::setUniform(unsigned Component, uint32_t Value) {
   Uniform[Component] = Value;
   Defined[UniformSlots + 2 * Component] = ~LaneMask(0);

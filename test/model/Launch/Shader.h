@@ -40,6 +40,8 @@ struct ShaderSymbol {
   /// The first register. Interpolated inputs have none.
   unsigned Register = 0;
   bool IsInterpolated = false;
+  /// Whether the registers are half ones.
+  bool IsHalf = false;
   /// The first component that is used. Registers of previous components may be
   /// allocated to other symbols.
   unsigned FirstInUse = 0;
