@@ -45,6 +45,15 @@ void Timing::begin(const Instruction &I, uint32_t At) {
     Wait(LongReady, Counts.LongWaits, Counts.LongStall);
 }
 
+void Timing::continueFrom(const Timing &Previous) {
+  const auto Remaining = [&](uint64_t Time) {
+    return Time - std::min(Time, Previous.now());
+  };
+  ShortReady.Time = Remaining(Previous.ShortReady.Time);
+  LongReady.Time = Remaining(Previous.LongReady.Time);
+  MemoryUnitFree = Remaining(Previous.MemoryUnitFree);
+}
+
 /// Delays \p What to \p Time if that is later.
 void Timing::expect(Arrival &What, uint64_t Time) {
   if (What.Time < Time)

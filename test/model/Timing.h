@@ -62,6 +62,10 @@ public:
 
   const CycleCounts &counts() const { return Counts; }
 
+  /// Starts the clock of a shader that the same wave executes after the one of
+  /// \p Previous. Its results may still be pending.
+  void continueFrom(const Timing &Previous);
+
 private:
   /// When a result is available, and the instruction that defines it.
   struct Arrival {

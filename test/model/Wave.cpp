@@ -47,6 +47,17 @@ Wave::Wave(Program &P, GlobalMemory &Global, std::vector<uint8_t> &Local,
   Strands.push_back(S);
 }
 
+void Wave::continueFrom(const Wave &Previous) {
+  Pending = Previous.Pending;
+  Time.continueFrom(Previous.Time);
+}
+
+void Wave::setLanes(LaneMask Which) {
+  Strands.front().Lanes &= Which;
+  if (!Strands.front().Lanes)
+    Strands.clear();
+}
+
 void Wave::fail(std::string Reason, LaneMask Which) {
   if (!Problem.Reason.empty())
     return;
@@ -203,6 +214,8 @@ void Wave::step(const Instruction &I) {
     return; // Tries again, since the position doesn't change.
   if (I.Code != Op::Alias && RemainingAliases)
     return fail("a group of aliases has the wrong size", S.Lanes);
+  if (S.HasNextMask && I.Code != Op::ChSh && I.Code != Op::Nop)
+    return fail("follows chmask, so it may run in other lanes", S.Lanes);
   Pending.begin(I, S.Lanes);
   if (I.LongSync)
     std::tie(LoadingFrom, LoadingTo) = std::make_pair(~0u, 0u);
@@ -389,10 +402,15 @@ void Wave::flow(const Instruction &I) {
     HasReleasedInputs |= P.DiscardReleasesInputs;
     LLVM_FALLTHROUGH;
   case Op::Nop:
+  case Op::ChMask:
   case Op::ShPE:
+    S.HasNextMask |= I.Code == Op::ChMask;
     ++S.Position;
     S.Branched = false;
     return;
+  case Op::ChSh:
+    LeftForNext |= S.Lanes;
+    LLVM_FALLTHROUGH;
   case Op::End:
     if (P.LockOwner == this)
       return fail("ends without releasing its lock", Active);

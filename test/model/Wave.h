@@ -108,6 +108,11 @@ public:
        llvm::raw_ostream *Trace);
 
   // These initialise the wave.
+  /// The same wave has executed the previous shader of a chain, \p Previous,
+  /// whose accesses may still be pending.
+  void continueFrom(const Wave &Previous);
+  /// Excludes all lanes except \p Which.
+  void setLanes(LaneMask Which);
   void setGeneral(unsigned Component, unsigned Lane, uint32_t Value);
   void setHalf(unsigned Number, unsigned Lane, uint16_t Value);
   void setUniform(unsigned Component, uint32_t Value);
@@ -131,6 +136,9 @@ public:
   /// Returns the number of lanes that have written to global or local memory.
   unsigned countWriters() const { return llvm::countPopulation(Writers); }
 
+  /// The lanes that have ended with chsh, which starts the next shader.
+  LaneMask leftForNext() const { return LeftForNext; }
+
   // The outputs of a shader. Discarded lanes have none.
   bool isDiscarded(unsigned Lane) const { return Discarded >> Lane & 1; }
   bool isDefined(unsigned Number, unsigned Lane, bool IsHalf = false) const;
@@ -152,6 +160,8 @@ private:
     bool AtBarrier = false;
     /// Whether it has reached its position by a branch.
     bool Branched = false;
+    /// Whether chmask has enabled the lanes of the next shader.
+    bool HasNextMask = false;
   };
 
   // Wave.cpp: control flow.
@@ -270,6 +280,7 @@ private:
   LaneMask Writers = 0;
   /// Discarded lanes continue to run, for the derivatives of their quad.
   LaneMask Discarded = 0;
+  LaneMask LeftForNext = 0;
   bool HasReleasedInputs = false;
   /// The lowest position at which the running strand may reconverge with
   /// another one, or has to let it run.

@@ -1,0 +1,140 @@
+//===- GeometryRun.cpp - Run a vertex and a geometry shader ---------------===//
+//
+// Each primitive has a range of lanes, in which the vertex shader runs once for
+// each vertex and then the geometry shader once for each vertex that it may
+// emit. It is called with the number of the vertex, and emits only that one:
+// all lanes together emit the strips.
+//
+// The modules determine how the vertices are passed on in local memory. The
+// model only defines these built-in inputs and outputs:
+//
+//   MISCINPUT     the number of the vertex, and 256 times that of the primitive
+//                 in its group
+//   VERTEXID      the number of the input vertex
+//   PRIMITIVEID   the number of the primitive
+//   MISCOUTPUT    bit 0: the lane emits its vertex; bit 1: which ends the strip
+//
+//===----------------------------------------------------------------------===//
+
+#include "ShaderRuns.h"
+
+using namespace llvm;
+using namespace model;
+
+/// The words that the record of a geometry shader begins with.
+enum GeometryWord : unsigned {
+  InstanceCount,
+  NumInputVertices,
+  InputPrimitive,
+  OutputTopology,
+  ExtraLocalMemory,
+  MaxOutputVertices
+};
+
+namespace {
+/// The lanes of a primitive.
+struct PrimitiveLanes {
+  explicit PrimitiveLanes(const Shader &S)
+      : NumInputs(S.StageWords[NumInputVertices]),
+        NumOutputs(S.StageWords[MaxOutputVertices]) {}
+
+  unsigned getCount() const { return std::max(NumInputs, NumOutputs); }
+  unsigned getPrimitive(unsigned Lane) const { return Lane / getCount(); }
+  unsigned getVertex(unsigned Lane) const { return Lane % getCount(); }
+  uint32_t getInput(const ShaderSymbol &S, unsigned Component,
+                    unsigned Lane) const;
+
+  const unsigned NumInputs, NumOutputs;
+};
+
+/// What a lane of the geometry shader emits.
+struct EmittedVertex {
+  enum : uint32_t { Exists = 1, EndsStrip = 2 };
+  uint32_t Flags = Exists;
+  Vertex V;
+};
+} // namespace
+
+uint32_t PrimitiveLanes::getInput(const ShaderSymbol &S, unsigned Component,
+                                  unsigned Lane) const {
+  const unsigned Primitive = getPrimitive(Lane), Vertex = getVertex(Lane);
+  const unsigned InputVertex = Primitive * NumInputs + Vertex;
+  switch (S.Usage) {
+  case ShaderSymbol::MiscInput:
+    return Vertex | Primitive << 8;
+  case ShaderSymbol::VertexId:
+    return InputVertex;
+  case ShaderSymbol::PrimitiveId:
+    return Primitive;
+  default:
+    return getAttribute(InputVertex, S.slot(Component));
+  }
+}
+
+/// Adds the triangles of the strips that a primitive has emitted.
+static void addStrips(ArrayRef<EmittedVertex> Emitted,
+                      std::vector<Triangle> &Result) {
+  std::vector<Vertex> Strip;
+  for (const EmittedVertex &E : Emitted) {
+    if (!(E.Flags & EmittedVertex::Exists))
+      continue;
+    Strip.push_back(E.V);
+    if (Strip.size() >= 3)
+      Result.push_back({Strip.end()[-3], Strip.end()[-2], Strip.end()[-1]});
+    if (E.Flags & EmittedVertex::EndsStrip)
+      Strip.clear();
+  }
+}
+
+std::string model::runGeometry(Shader &ForVertices, Shader &ForPrimitives,
+                               const ShaderOutput &Out,
+                               std::vector<Triangle> &Result) {
+  constexpr unsigned NumPrimitives = 2;
+  const PrimitiveLanes Primitive(ForPrimitives);
+  if (!Primitive.NumInputs || !Primitive.NumOutputs)
+    return ForPrimitives.File + " has no vertices in __kstr_GSMetaInfo";
+  GroupLanes Lanes;
+  Lanes.Count = NumPrimitives * Primitive.getCount();
+  // The vertices of a primitive are in two waves, so that a missing barrier
+  // shows.
+  Lanes.PerWave = std::min(Lanes.Count / 2 + 1, MaxLanes);
+  Lanes.Executes = [&](unsigned Position, unsigned Lane) {
+    return Primitive.getVertex(Lane) <
+           (Position ? Primitive.NumOutputs : Primitive.NumInputs);
+  };
+  GlobalMemory Memory(false);
+  for (Shader *S : {&ForVertices, &ForPrimitives})
+    bindVertexResources(*S, Memory);
+  std::vector<EmittedVertex> Emitted(Lanes.Count);
+  const auto Input = [&](const ShaderSymbol &S, unsigned C, unsigned L) {
+    return Primitive.getInput(S, C, L);
+  };
+  const auto Output = [&](const ShaderSymbol &S, unsigned C, unsigned L,
+                          uint32_t Value) {
+    if (S.Usage == ShaderSymbol::MiscOutput)
+      Emitted[L].Flags = Value;
+    else
+      Emitted[L].V.set(S, C, Value);
+  };
+  const std::string Problem = runChain({&ForVertices, &ForPrimitives}, Lanes,
+                                       Input, Output, Memory, Out.trace());
+  if (!Problem.empty())
+    return Problem;
+  Out.printCycles(ForVertices);
+  Out.printCycles(ForPrimitives);
+  std::vector<Vertex> Vertices;
+  for (const EmittedVertex &E : Emitted)
+    if (E.Flags & EmittedVertex::Exists)
+      Vertices.push_back(E.V);
+  std::vector<ShaderSymbol> Printed;
+  copy_if(ForPrimitives.Outputs, std::back_inserter(Printed),
+          [](const ShaderSymbol &S) {
+            return S.Usage != ShaderSymbol::MiscOutput;
+          });
+  printVertices(Printed, Vertices, Out.OS);
+  for (unsigned N = 0; N < NumPrimitives; ++N)
+    addStrips(makeArrayRef(Emitted).slice(N * Primitive.getCount(),
+                                          Primitive.NumOutputs),
+              Result);
+  return "";
+}
