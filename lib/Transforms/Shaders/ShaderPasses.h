@@ -20,6 +20,10 @@ ModulePass *createLoopGateInsertionPass();
 /// return.
 FunctionPass *createOutputWritesPass();
 
+/// Lets waves continue with the next stage at the return. Needs a single
+/// return, before which all outputs are written.
+FunctionPass *createNextStagePass();
+
 /// Moves pixel kills to the return. Needs a single return. For GPUs that can't
 /// interpolate inputs after a kill.
 FunctionPass *createDeferredKillsPass();

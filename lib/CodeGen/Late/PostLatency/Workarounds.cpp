@@ -87,7 +87,8 @@ static void performCBUAVWriteWA(MachineFunction &MF) {
         });
     if (!HasWritten || MBB.empty() || MBB.back().getOpcode() != END)
       continue;
-    MachineInstr &End = MBB.back();
+    // The wave may also end by continuing with the next stage.
+    MachineInstr &End = *MBB.getFirstTerminator();
     BuildMI(MBB, End, End.getDebugLoc(),
             MF.getSubtarget().getInstrInfo()->get(FENCEg))
         .addImm(Mod::Default);

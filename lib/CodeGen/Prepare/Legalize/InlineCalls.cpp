@@ -9,6 +9,7 @@
 //   doesn't support.
 // - It uses inputs or outputs of a shader, for which only the entry function
 //   has registers.
+// - It lets the wave continue with the next stage, which ends the shader.
 // - It needs the ID of its lane, and only the entry function can compute that.
 //
 //===----------------------------------------------------------------------===//
@@ -122,6 +123,20 @@ static bool usesAny(const Function &F,
   });
 }
 
+/// Adds the intrinsics by which a wave continues with the next stage.
+static void addNextStage(const Module &M,
+                         SmallPtrSetImpl<const Value *> &Globals) {
+  for (const Function &F : M)
+    switch (KGPU::getIntrinsicID(F)) {
+    case Intrinsic::kgpu_chmask:
+    case Intrinsic::kgpu_chsh:
+      Globals.insert(&F);
+      break;
+    default:
+      break;
+    }
+}
+
 /// Adds the functions that use \p Globals, directly or in functions that they
 /// call.
 static void addUsers(const Module &M, SmallPtrSetImpl<const Value *> &Globals) {
@@ -137,6 +152,7 @@ bool MarkUncallableFunctions::runOnModule(Module &M) {
   // Only the entry function has registers for inputs and outputs.
   auto StageGlobals = findStageGlobals(M);
   addLaneIDUses(M, StageGlobals);
+  addNextStage(M, StageGlobals);
   addUsers(M, StageGlobals);
   bool Changed = false;
   for (Function &F : M) {
