@@ -16,6 +16,10 @@ class ModulePass;
 /// blocks in source order.
 ModulePass *createLoopGateInsertionPass();
 
+/// Initialises outputs that are also inputs. Requires that only entry functions
+/// use them, and has to run before their accesses are lowered.
+ModulePass *createInOutVariablesPass();
+
 /// Writes each component of an output once, before the return. Needs a single
 /// return.
 FunctionPass *createOutputWritesPass();

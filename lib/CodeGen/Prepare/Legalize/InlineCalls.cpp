@@ -123,11 +123,14 @@ static bool usesAny(const Function &F,
   });
 }
 
-/// Adds the intrinsics by which a wave continues with the next stage.
-static void addNextStage(const Module &M,
-                         SmallPtrSetImpl<const Value *> &Globals) {
+/// Adds the intrinsics that access the random seed, which is an output, and
+/// those by which a wave continues with the next stage.
+static void addOutputIntrinsics(const Module &M,
+                                SmallPtrSetImpl<const Value *> &Globals) {
   for (const Function &F : M)
     switch (KGPU::getIntrinsicID(F)) {
+    case Intrinsic::rs_get_local_rand_seed:
+    case Intrinsic::rs_set_local_rand_seed:
     case Intrinsic::kgpu_chmask:
     case Intrinsic::kgpu_chsh:
       Globals.insert(&F);
@@ -152,7 +155,7 @@ bool MarkUncallableFunctions::runOnModule(Module &M) {
   // Only the entry function has registers for inputs and outputs.
   auto StageGlobals = findStageGlobals(M);
   addLaneIDUses(M, StageGlobals);
-  addNextStage(M, StageGlobals);
+  addOutputIntrinsics(M, StageGlobals);
   addUsers(M, StageGlobals);
   bool Changed = false;
   for (Function &F : M) {
