@@ -3,8 +3,8 @@
 // The hardware reuses the memory of a triangle's vertex attributes as soon as a
 // wave signals that it has read its last input. Since lanes take different
 // branches, the signal has to be in a block that post-dominates all reads, and
-// from which no other read is reachable. The last read in that block gets the
-// flag, or else a dummy read that is inserted there.
+// that all lanes execute together and only once. The last read in that block
+// gets the flag, or else a dummy read that is inserted there.
 //
 // Only entry functions signal. Calls count as reads unless the callee is known
 // to read no inputs.
@@ -58,28 +58,25 @@ bool LastInputRead::mayReadInput(const MachineInstr &MI) const {
   return Known == ReadInputs.end() || Known->second;
 }
 
-using Blocks = SmallPtrSet<const MachineBasicBlock *, 8>;
-
-/// Whether any block of \p Reads is reachable from the end of \p From.
-static bool canReach(const MachineBasicBlock &From, const Blocks &Reads) {
-  return any_of(From.successors(), [&](const MachineBasicBlock *Next) {
-    return any_of(depth_first(Next), [&](const MachineBasicBlock *MBB) {
-      return Reads.contains(MBB);
-    });
-  });
+/// Whether the wave executes \p MBB at most once. After a divergent branch, the
+/// lanes at the lowest address continue first, and the others wait in a later
+/// block. So \p MBB must not be reachable from there, or again from its end.
+static bool isExecutedOnce(const MachineBasicBlock &MBB) {
+  return none_of(
+      inverse_depth_first(&MBB), [&MBB](const MachineBasicBlock *From) {
+        return From->getNumber() > MBB.getNumber() || MBB.isSuccessor(From);
+      });
 }
 
-/// Returns the nearest common post-dominator of \p Reads from whose end none of
-/// them is reachable, or null.
+/// Returns the nearest common post-dominator of \p Reads that the wave executes
+/// only once, or null.
 static MachineBasicBlock *findSignalBlock(MachineFunction &MF,
-                                          const Blocks &Reads) {
+                                          ArrayRef<MachineBasicBlock *> Reads) {
+  MF.RenumberBlocks();
   MachinePostDominatorTree Tree;
   Tree.runOnMachineFunction(MF);
-  MachineBasicBlock *End = nullptr;
-  for (MachineBasicBlock &MBB : MF)
-    if (Reads.contains(&MBB))
-      End = End ? Tree.findNearestCommonDominator(End, &MBB) : &MBB;
-  while (End && canReach(*End, Reads)) {
+  MachineBasicBlock *End = Tree.findNearestCommonDominator(Reads);
+  while (End && !isExecutedOnce(*End)) {
     auto *Later = Tree.getNode(End)->getIDom();
     End = Later ? Later->getBlock() : nullptr;
   }
@@ -90,10 +87,10 @@ bool LastInputRead::runOnMachineFunction(MachineFunction &MF) {
   const auto MayReadInput = [this](const MachineInstr &MI) {
     return mayReadInput(MI);
   };
-  Blocks Reads;
-  for (const MachineBasicBlock &MBB : MF)
+  SmallVector<MachineBasicBlock *, 8> Reads;
+  for (MachineBasicBlock &MBB : MF)
     if (any_of(MBB, MayReadInput))
-      Reads.insert(&MBB);
+      Reads.push_back(&MBB);
   ReadInputs[&MF.getFunction()] = !Reads.empty();
   if (Reads.empty() || !KGPU::isEntryFunction(MF.getFunction()))
     return false;
