@@ -120,6 +120,7 @@ static void recordAccesses(const User &U, AllocRegInfo &Info) {
       continue;
     case Intrinsic::kgpu_global_fget_reg:
     case Intrinsic::kgpu_global_iget_reg:
+    case Intrinsic::kgpu_global_vec_get_reg:
       Info.DefinedAtEntry = true;
       continue;
     }

@@ -50,6 +50,11 @@ void GlobalRegisters::addBasePhysRegtoGregMap(const GlobalValue *G,
     setOnce(It->second, PhysReg);
 }
 
+void GlobalRegisters::setSlot(const GlobalValue &Input, uint32_t Slot) {
+  if (KGPUGregInfo *Known = findInList(&Input))
+    Known->Slot = Slot;
+}
+
 bool GlobalRegisters::getGregInfofromGregMapWithVR(unsigned Register,
                                                    KGPUGregInfo &Out) const {
   auto It = ByRegister.find(Register);

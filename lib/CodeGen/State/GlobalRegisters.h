@@ -18,6 +18,7 @@
 #define KCLC_CODEGEN_STATE_GLOBALREGISTERS_H
 
 #include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/Optional.h"
 #include "llvm/ADT/SmallVector.h"
 #include "llvm/ADT/StringRef.h"
 
@@ -44,6 +45,8 @@ struct KGPUGregInfo {
   uint32_t NumComponents = 0; ///< The number of registers.
   uint32_t Register = 0;      ///< Of the first component.
   bool ByReference = false;   ///< The register holds the address of the data.
+  /// The slot of an input's first component, if the code determines it.
+  Optional<uint32_t> Slot;
 };
 
 /// A kernel argument, and the constant registers to which the data that it
@@ -67,6 +70,8 @@ public:
   /// Sets the physical register of a global, unless it has one.
   void addBasePhysRegtoGregMap(unsigned Register, unsigned PhysReg);
   void addBasePhysRegtoGregMap(const GlobalValue *G, unsigned PhysReg);
+  /// Sets the slot of an input's first component.
+  void setSlot(const GlobalValue &Input, uint32_t Slot);
   /// Clears the map by register, before the next function. Keeps the list.
   void clearMap() { ByRegister.clear(); }
 

@@ -360,9 +360,12 @@ void SymbolWriter::addVarying() {
     if (Info.Kind == LGT_INTERPOLATED) {
       using namespace SymbolRegWord;
       R.RegFile = uint32_t(KGPUObjRegFile::PixelInput);
-      R.RegIndex = HasOtherSlot.get(Info.AllocationWord)
-                       ? OtherSlot.get(Info.AllocationWord)
-                       : Index.get(Info.AllocationWord);
+      if (!Context.Program.isNewGraphics())
+        R.RegIndex = Info.Slot.getValueOr(KGPUObj::NoRegister);
+      else
+        R.RegIndex = HasOtherSlot.get(Info.AllocationWord)
+                         ? OtherSlot.get(Info.AllocationWord)
+                         : Index.get(Info.AllocationWord);
     }
     return Context.Object.add(SECT_DCL_INPUT, R);
   }

@@ -54,6 +54,12 @@ bool llvm::KGPUSelectGetRegIntrinsic(KGPUFastISel &S, const CallInst &I,
   const GlobalVariable &G = getReadGlobal(I);
   Register First = S.getRegForGlobalWithMetadata(G);
   KCLC_ASSERT(First && "No metadata generated for symbol");
+  KGPU::KGPUGregInfo Record;
+  KCLC_ASSERT(S.GpuTM.Globals.getGregInfofromGregMap(&G, Record) &&
+              "cannot compute gv size for relative getreg (no gv info)");
+  // The value is only an operand of interpolations, which use its slot instead.
+  if (Record.Kind == LGT_INTERPOLATED)
+    return true;
   Register Dst = S.getKGPURegForValue(&I);
   if (auto *Index = dyn_cast<ConstantInt>(
           I.getArgOperand(KGPU::global_iget_reg::Index))) {
@@ -71,9 +77,6 @@ bool llvm::KGPUSelectGetRegIntrinsic(KGPUFastISel &S, const CallInst &I,
     Offset = getConstantArg(Sum, 1).getSExtValue();
     Index = Sum.getArgOperand(0);
   }
-  KGPU::KGPUGregInfo Record;
-  KCLC_ASSERT(S.GpuTM.Globals.getGregInfofromGregMap(&G, Record) &&
-              "cannot compute gv size for relative getreg (no gv info)");
   const Register IndexReg = S.getKGPURegForValue(Index);
   for (unsigned N = 0, E = getNumElementsForVT(VT); N != E; ++N) {
     Register Base = First;

@@ -13,6 +13,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "CodeGen/Select/Resources/ResourceOperands.h"
+#include "IR/Intrinsics/IntrinsicOperands.h"
 
 using namespace llvm;
 
@@ -96,10 +97,41 @@ bool llvm::KGPUHandleNewInterpolateIntrinsic(KGPUFastISel &S, const CallInst &I,
   return true;
 }
 
-/// An older intrinsic, with the variable as an additional argument.
+/// The component that \p I reads of its first operand, a vector or an input.
+static Optional<unsigned> getComponent(const Instruction &I) {
+  const Value *Index = nullptr;
+  if (const auto *Element = dyn_cast<ExtractElementInst>(&I))
+    Index = Element->getIndexOperand();
+  switch (getCalledIntrinsic(&I)) {
+  case Intrinsic::kgpu_global_fget_reg:
+  case Intrinsic::kgpu_global_iget_reg:
+  case Intrinsic::kgpu_global_vec_get_reg:
+    Index = I.getOperand(KGPU::global_iget_reg::Index);
+  }
+  if (const auto *Constant = dyn_cast_or_null<ConstantInt>(Index))
+    return unsigned(Constant->getZExtValue());
+  return isa<BitCastInst>(I) ? Optional<unsigned>(0) : None;
+}
+
+/// Records the slot of the input that contains \p V, which is in \p Slot.
+static void recordSlot(KGPUFastISel &S, const Value *V, unsigned Slot) {
+  while (const auto *I = dyn_cast<Instruction>(V)) {
+    const Optional<unsigned> Component = getComponent(*I);
+    if (!Component)
+      return;
+    Slot -= *Component;
+    V = I->getOperand(0);
+  }
+  if (const auto *Input = dyn_cast<GlobalVariable>(V->stripPointerCasts()))
+    S.GpuTM.Globals.setSlot(*Input, Slot);
+}
+
+/// The intrinsic of older drivers. They choose the slot of an input only here,
+/// and find it in the input's record.
 bool llvm::KGPUHandleInterpolateIntrinsic(KGPUFastISel &S, const CallInst &I,
                                           ResultFlags) {
   const unsigned Slot = getConstantArg(I, 2).getZExtValue();
+  recordSlot(S, I.getArgOperand(1), Slot);
   if (getConstantArg(I, 0).isZero())
     readFlat(S, I, Slot);
   else
