@@ -37,6 +37,46 @@ define <2 x float> @elements(<2 x float> %x) {
   ret <2 x float> %b
 }
 
+; Each element is divided as a scalar would be.
+; CHECK-LABEL: define <2 x float> @mixed(
+; CHECK:         %[[SUM:.*]] = fadd <2 x float>
+; CHECK:         %[[PRODUCT:.*]] = fmul <2 x float> %x, <float 0x3FB99999A0000000, float 0x3F91111120000000>
+; CHECK:         shufflevector <2 x float> %[[PRODUCT]], <2 x float> %[[SUM]], <2 x i32> <i32 0, i32 3>
+define <2 x float> @mixed(<2 x float> %x) {
+  %q = fdiv <2 x float> %x, <float 10.0, float 60.0>
+  ret <2 x float> %q
+}
+
+; The only quotients of bytes by 255 that are floats are 0 and 1. One product is enough for these.
+; CHECK-LABEL: define float @bytes(
+; CHECK-NOT:     fadd
+; CHECK:         ret
+define float @bytes(<4 x i8> %pixel, i1 %c) {
+  %p = uitofp <4 x i8> %pixel to <4 x float>
+  %x = extractelement <4 x float> %p, i32 1
+  %y = select i1 %c, float %x, float 0.0
+  %q = fdiv float %y, 255.0
+  ret float %q
+}
+
+; Equal dividends need equal quotients, also in functions that are inlined.
+; CHECK-LABEL: define i1 @threshold(
+; CHECK:         fadd
+; CHECK:         fadd
+; CHECK:         fcmp
+define i1 @threshold(i8 %pixel, i32 %limit) {
+  %p = uitofp i8 %pixel to float
+  %x = fdiv float %p, 255.0
+  %l = sitofp i32 %limit to float
+  %y = call float @normalize(float %l)
+  %r = fcmp ogt float %x, %y
+  ret i1 %r
+}
+define internal float @normalize(float %x) alwaysinline {
+  %q = fdiv float %x, 255.0
+  ret float %q
+}
+
 ; InstCombine and jump threading move operations from a quotient to the reciprocal.
 ; CHECK-LABEL: define float @moved(
 ; CHECK-DAG:     %[[A:.*]] = fmul float %x, 0x3F91111100000000
