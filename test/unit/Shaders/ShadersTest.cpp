@@ -15,7 +15,7 @@
 #include "Arithmetic.h"
 #include "Chip/TargetFeatures.h"
 #include "RandomShader.h"
-#include "Shader.h"
+#include "ShaderChain.h"
 #include "kclc/back_end.h"
 #include <gtest/gtest.h>
 
@@ -107,8 +107,8 @@ using Rows = std::vector<std::vector<uint32_t>>; ///< The outputs of each lane.
 static std::string runStage(const RandomShader &Source, model::Shader &Shader,
                             model::GlobalMemory &Memory,
                             const model::DispatchOptions &Options, Rows &Got) {
-  return Shader.run(
-      NumLanes,
+  return runChain(
+      &Shader, {NumLanes},
       [&](const model::ShaderSymbol &S, unsigned C, unsigned Lane) {
         return Source.IsPixel ? asBits(getCoordinate(C, Lane))
                               : getAttribute(S.slot(C), Lane);
@@ -118,7 +118,7 @@ static std::string runStage(const RandomShader &Source, model::Shader &Shader,
         Got[Lane].resize(4 * Source.Outputs.size());
         Got[Lane].at(S.slot(C)) = Value;
       },
-      Memory, Options);
+      Memory, Options.Trace);
 }
 
 static std::string runCompute(const RandomShader &Source, model::Shader &Shader,
