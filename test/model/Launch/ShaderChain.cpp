@@ -183,7 +183,7 @@ std::string ChainedWave::run() {
       return describe("does not end");
     Chain[Position]->Cycles += W->cycles();
     ++Chain[Position]->Cycles.Waves;
-    if (Position + 1 == Chain.size())
+    if (Position + 1 == Chain.size() || (getLanes() && !W->leftForNext()))
       return "";
     const std::string Problem = startNext();
     if (!Problem.empty())
@@ -192,6 +192,9 @@ std::string ChainedWave::run() {
 }
 
 void ChainedWave::getOutputs(SetOutput Output) const {
+  // The shader may only start the next one in some waves.
+  if (Position + 1 != Chain.size())
+    return;
   for (const ShaderSymbol &S : Chain.back()->Outputs)
     for (unsigned C = 0; C < S.NumComponents; ++C)
       for (unsigned L = 0; L < Count; ++L)

@@ -1,3 +1,9 @@
+; Interpolates the colours of a triangle's vertices: black, red and green here.
+; RUN: run-shader --every-generation %S/../Stages/vertex.ll %s | FileCheck %s
+; CHECK:      00RRRRR.
+; CHECK-NEXT: 00RRRR..
+; CHECK-NEXT: GGYYYY..
+
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"
 

@@ -1,3 +1,15 @@
+; Stores a vertex in local memory, and leaves two inputs in their registers for the next
+; shader: the number of the vertex, and that of its primitive.
+; RUN: run-shader --assembly %s | FileCheck %s
+; CHECK:      stlw.f32 l[{{.*}}], {{.*}}, 4;
+; CHECK-NEXT: chmask;
+; CHECK-NEXT: chsh;
+
+; The model reports a next shader that reads them from other registers.
+; RUN: sed 's/i64 4503599627370497/i64 4503599627370498/' %S/corners.ll > %t.ll
+; RUN: not run-shader %s %t.ll 2>&1 | FileCheck --check-prefix=ELSEWHERE %s
+; ELSEWHERE: reads primitive from r0.z, but vertex.ll has it in r0.y
+
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"
 
