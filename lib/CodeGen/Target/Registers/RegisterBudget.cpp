@@ -166,10 +166,10 @@ void KGPU::setRegBudget(const MachineFunction &MF, unsigned &Budget) {
   }
   auto LowerTo = [&](unsigned N) { Budget = std::min(Budget, N); };
 
-  if (Program.isGLEX()) {
-    if (HasBarrier)
-      LowerTo(Limits.RegPerItem);
-    else if (!Budget)
+  // Barriers only limit the registers of work-groups, which hull and geometry
+  // shaders don't have.
+  if (Program.isGLEX() && !HasBarrier) {
+    if (!Budget)
       Budget = Default;
   } else if (IsCL && !HasBarrier && Limits.RegPerItem &&
              Limits.RegPerItem < Default) {

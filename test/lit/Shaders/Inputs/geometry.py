@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
 """geometry.py VERTICES: prints a geometry shader with 60 values live at a time, and with inputs for so many
-vertices."""
+vertices. It waits for the previous stage."""
 import sys
 
 COUNT = 60
@@ -10,6 +10,7 @@ target triple = "kgpu"
 @in = external constant i32
 @out = external global i32
 define void @main() {
+  call void @llvm.kstr.barrier(i32 1)
   %v0 = call i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32* @in, i32 0, i32 1)""")
 for n in range(1, COUNT):
     print(f"  %m{n} = mul i32 %v{n - 1}, %v{n - 1}\n  %v{n} = xor i32 %m{n}, {77 * n}")
@@ -19,6 +20,7 @@ for n in reversed(range(COUNT)):
 print(f"""  call void @llvm.kgpu.global.iset.reg.p0i32.i32(i32* @out, i32 %s0, i32 0, i32 1)
   ret void
 }}
+declare void @llvm.kstr.barrier(i32)
 declare i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32*, i32, i32)
 declare void @llvm.kgpu.global.iset.reg.p0i32.i32(i32*, i32, i32, i32)
 !kgpu.symbols.input = !{{!0}}
