@@ -150,15 +150,19 @@ static void performMk4Errata230WA(MachineFunction &MF) {
   });
   if (!End && !Merge)
     return; // Not an entry function.
-  if (!Merge && Size < MinSize) {
-    // Nothing may follow the end in its block.
-    MachineBasicBlock *Padding = MF.CreateMachineBasicBlock();
+  if (Size >= MinSize)
+    return;
+  // Both are terminators, which no other instruction may follow in their block.
+  MachineBasicBlock *Padding;
+  if (Merge) {
+    Padding = Merge->getParent()->splitAt(*Merge, /*UpdateLiveIns=*/false);
+  } else {
+    Padding = MF.CreateMachineBasicBlock();
     MF.insert(std::next(End->getParent()->getIterator()), Padding);
-    End = &insertNop(*Padding, Padding->end(), End->getDebugLoc(), 0, 0);
-    ++Size;
   }
   for (; Size < MinSize; ++Size)
-    insertNopAfter(Merge ? *Merge : *End, 0);
+    insertNop(*Padding, Padding->begin(), (Merge ? Merge : End)->getDebugLoc(),
+              0, 0);
 }
 
 /// Separates the end of a predicated region from a sync flag on a join point or

@@ -5,6 +5,10 @@
 ; CHECK-NEXT: chmask;
 ; CHECK-NEXT: chsh;
 
+; An erratum requires NOPs after the end of a short vertex shader.
+; RUN: run-shader --chip=0x06010000 --options=-verify-machineinstrs --assembly %s | FileCheck --check-prefixes=CHECK,PADDED %s
+; PADDED-NEXT: nop;
+
 ; The model reports a next shader that reads them from other registers.
 ; RUN: sed 's/i64 4503599627370497/i64 4503599627370498/' %S/corners.ll > %t.ll
 ; RUN: not run-shader %s %t.ll 2>&1 | FileCheck --check-prefix=ELSEWHERE %s
