@@ -1,17 +1,18 @@
 ; Reads outputs of the vertex shader in their registers: a vector, half numbers, the result of
-; a square root, which may still be pending, and a new header.
+; a square root, which may still be pending, and a new header. A preamble runs in between; it
+; computes the last component.
 ; RUN: run-shader --every-generation %heads/left-in-registers.ll %s > %t
 ; RUN: FileCheck %s < %t
 ; RUN: run-shader --every-generation -O0 %heads/left-in-registers.ll %s | diff %t -
 ; RUN: run-shader --every-generation --registers=8 %heads/left-in-registers.ll %s | diff %t -
 ; RUN: run-shader --options=-verify-machineinstrs %heads/left-in-registers.ll %s | diff %t -
 
-; CHECK:      colour[0] = 0 0 1 1
-; CHECK-NEXT: colour[1] = 2 1 1 1
-; CHECK-NEXT: colour[2] = 2 1 1 1
-; CHECK-NEXT: colour[3] = 2 1 2 1
-; CHECK-NEXT: colour[4] = 2 1 2 1
-; CHECK-NEXT: colour[5] = 2.82843 2 2 1
+; CHECK:      colour[0] = 0 0 1 1.5
+; CHECK-NEXT: colour[1] = 2 1 1 1.5
+; CHECK-NEXT: colour[2] = 2 1 1 1.5
+; CHECK-NEXT: colour[3] = 2 1 2 1.5
+; CHECK-NEXT: colour[4] = 2 1 2 1.5
+; CHECK-NEXT: colour[5] = 2.82843 2 2 1.5
 
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"
@@ -36,10 +37,16 @@ define void @main() {
   %green = fpext half %more to float
   %primitive = lshr i32 %h, 8
   %blue = uitofp i32 %primitive to float
+  %row0 = call <4 x float> @llvm.kgpu.ldc.v4f32(i32 0, i32 -1, i32 0, i32 0, i32 0, i32 0)
+  %row1 = call <4 x float> @llvm.kgpu.ldc.v4f32(i32 0, i32 -1, i32 0, i32 1, i32 0, i32 0)
+  %rows = fadd <4 x float> %row0, %row1
+  %rows.x = extractelement <4 x float> %rows, i32 0
+  %rows.y = extractelement <4 x float> %rows, i32 1
+  %more.rows = fadd float %rows.x, %rows.y
   %c0 = insertelement <4 x float> undef, float %length, i32 0
   %c1 = insertelement <4 x float> %c0, float %green, i32 1
   %c2 = insertelement <4 x float> %c1, float %blue, i32 2
-  %c3 = insertelement <4 x float> %c2, float 1.0, i32 3
+  %c3 = insertelement <4 x float> %c2, float %more.rows, i32 3
   call void @llvm.kgpu.global.fset.reg.p0v4f32.v4f32(<4 x float>* @position, <4 x float> %row, i32 0, i32 4)
   call void @llvm.kgpu.global.fset.reg.p0v4f32.v4f32(<4 x float>* @colour, <4 x float> %c3, i32 0, i32 4)
   ret void
@@ -49,6 +56,7 @@ declare <4 x float> @llvm.kgpu.global.vec.get.reg.v4f32.p0v4f32(<4 x float>*, i3
 declare float @llvm.kgpu.global.fget.reg.f32.p0f32(float*, i32, i32)
 declare half @llvm.kgpu.global.fget.reg.f16.p0v2f16(<2 x half>*, i32, i32)
 declare i32 @llvm.kgpu.global.iget.reg.i32.p0i32(i32*, i32, i32)
+declare <4 x float> @llvm.kgpu.ldc.v4f32(i32, i32, i32, i32, i32, i32)
 declare void @llvm.kgpu.global.fset.reg.p0v4f32.v4f32(<4 x float>*, <4 x float>, i32, i32)
 
 !kgpu.symbols.input = !{!0, !1, !2, !3}
