@@ -103,8 +103,6 @@ void Decoder::image() {
     I.Code = I.Code == Op::StIB ? Op::StG : Op::LdG;
     return;
   }
-  if (I.SlotRegister.Kind != File::None)
-    problem("only images that the word names are modelled");
   addSource(coordinate());
   if (I.Code == Op::StIB)
     addSource(Data);
@@ -152,8 +150,6 @@ void Decoder::writableBuffer() {
     problem("no buffer has so many indexes");
   if (Indexes == 1)
     return;
-  if (memory::ImageIsTyped::get(Word))
-    problem("atomic operations on images are not modelled");
   I.HasRecords = true;
   if (memory::HasCount::get(Word))
     return;
@@ -200,7 +196,12 @@ void Decoder::constantLoad() {
 /// The data of atomic operations is in the registers after the result.
 void Decoder::bufferAtomic() {
   writableResource();
-  writableBuffer();
+  if (memory::ImageIsTyped::get(Word)) {
+    I.Coordinates = memory::ImageCoordinates::get(Word) + 1;
+    I.Base = coordinate();
+  } else {
+    writableBuffer();
+  }
   I.AtomicSpace = 1;
   const bool IsWide = I.From >= DataType::S8Half;
   Operand Data = registerOperand(word::Destination::get(Word), true);

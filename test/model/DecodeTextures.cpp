@@ -41,18 +41,32 @@ void Decoder::sample() {
       registerOperand(word::Destination::get(Word), isFullType(I.To)));
   if (I.Code == Op::GetBuf || I.Code == Op::GetInfo)
     return;
-  I.Coordinates =
-      texture::IsCubeOr3D::get(Word) || texture::IsArray::get(Word) ? 3 : 2;
-  if (I.Code == Op::ISam) {
-    I.FetchesConsecutive = texture::FetchesConsecutive::get(Word);
-    if (texture::HasOneCoordinate::get(Word))
-      I.Coordinates = 1;
-  }
+  coordinates();
   I.Full = texture::Full::get(Word);
   addSource(registerOperand(texture::Source::get(Word), I.Full));
   sampleSource1();
   if (I.SizeOfSource1)
     addSource(registerOperand(texture::Source1::get(Word), I.Full));
+}
+
+/// Decodes the number and meaning of the coordinates.
+void Decoder::coordinates() {
+  // Sums of two samples use the same bits.
+  if (I.Code == Op::SamPair) {
+    I.Coordinates = 4;
+    return;
+  }
+  const bool IsFetch = I.Code >= Op::ISam && I.Code <= Op::ISamM;
+  I.IsCubeOr3D = texture::IsCubeOr3D::get(Word);
+  I.IsArray = texture::IsArray::get(Word);
+  if (IsFetch)
+    I.FetchesConsecutive = texture::FetchesConsecutive::get(Word);
+  else
+    I.IsComparison = texture::IsComparison::get(Word);
+  I.Coordinates = (I.IsCubeOr3D ? 3 : 2) + I.IsArray + I.IsComparison +
+                  (I.Code == Op::ISamM);
+  if (I.Code == Op::ISam && texture::HasOneCoordinate::get(Word))
+    I.Coordinates = 1;
 }
 
 /// Decodes source 1 of a sample with a level of detail.
@@ -74,10 +88,10 @@ void Decoder::levelSource() {
     break;
   case 4:
     I.LevelAt = 0;
-    I.LastCoordinateAt = 1;
+    I.LastCoordinatesAt = 1;
     break;
   case 5:
-    I.LastCoordinateAt = 0;
+    I.LastCoordinatesAt = 0;
     break;
   case 7:
     I.Offsets[0] = texture::Number0::getSigned(Word);
@@ -89,7 +103,7 @@ void Decoder::levelSource() {
 }
 
 void Decoder::sampleSource1() {
-  enum { Nothing, InRegisters, LastCoordinate, InWord };
+  enum { Nothing, InRegisters, LastCoordinates, InWord };
   const unsigned Mode = texture::Source1Mode::get(Word);
   switch (I.Code) {
   case Op::SamPair:
@@ -109,10 +123,18 @@ void Decoder::sampleSource1() {
     levelSource();
     break;
   case Op::ISam:
-    if (Mode == LastCoordinate && I.Coordinates == 1)
+    if (Mode == LastCoordinates && I.Coordinates == 1)
       I.Offsets[0] = texture::BufferOffset::get(Word);
-    else if (Mode == LastCoordinate && !I.FetchesConsecutive)
-      I.LastCoordinateAt = 0;
+    else if (Mode == LastCoordinates && !I.FetchesConsecutive)
+      I.LastCoordinatesAt = 0;
+    break;
+  case Op::SamGQ:
+  case Op::SamGP0:
+  case Op::SamGP1:
+  case Op::SamGP2:
+  case Op::SamGP3:
+    if (Mode == InRegisters)
+      I.OffsetsAt = 0;
     break;
   case Op::Sam:
   case Op::Gather4R:
@@ -121,8 +143,8 @@ void Decoder::sampleSource1() {
   case Op::Gather4A:
     if (Mode == InRegisters)
       I.OffsetsAt = 0;
-    if (Mode == LastCoordinate)
-      I.LastCoordinateAt = 0;
+    if (Mode == LastCoordinates)
+      I.LastCoordinatesAt = 0;
     if (Mode == InWord) {
       I.Offsets[0] = texture::Number0::getSigned(Word);
       I.Offsets[1] = texture::Number1::getSigned(Word);
@@ -131,8 +153,11 @@ void Decoder::sampleSource1() {
   default:
     break;
   }
-  for (int End : {I.LevelAt + 1, I.LastCoordinateAt + 1,
-                  I.OffsetsAt < 0 ? 0 : I.OffsetsAt + 2})
+  if (I.LastCoordinatesAt >= 0)
+    I.CoordinatesInSource1 = I.IsArray && I.IsComparison ? 2 : 1;
+  const unsigned NumOffsets = I.IsCubeOr3D ? 3 : 2;
+  for (int End : {I.LevelAt + 1, I.LastCoordinatesAt + I.CoordinatesInSource1,
+                  I.OffsetsAt < 0 ? 0 : int(I.OffsetsAt + NumOffsets)})
     I.SizeOfSource1 = std::max<int>(I.SizeOfSource1, End);
 }
 
@@ -150,7 +175,7 @@ void Decoder::texture() {
   I.Code = findOp(Group::Texture, texture::Opcode::get(Word));
   if (I.Code >= Op::DsX && I.Code <= Op::DsYPP)
     return derivative();
-  if (I.Code >= Op::ISam && I.Code <= Op::Gather4A)
+  if (I.Code >= Op::ISam && I.Code <= Op::SamGP3)
     return sample();
   if (I.Code != Op::BrcstActive || texture::Quad::get(Word))
     return problem("texture instructions are not modelled");

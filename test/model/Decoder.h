@@ -56,6 +56,7 @@ private:
   bool hasBufferOffset() const;
   void extended();
   void sample();
+  void coordinates();
   void sampleSource1();
   void levelSource();
   void derivative();

@@ -8,7 +8,9 @@
 #ifndef KCLC_MODEL_IMAGES_H
 #define KCLC_MODEL_IMAGES_H
 
+#include "llvm/ADT/Optional.h"
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -48,6 +50,8 @@ struct Color {
 
 struct Sampler {
   uint32_t Word = 0;
+  /// Each texel is compared with this depth: 1 if it isn't smaller, else 0.
+  llvm::Optional<float> Reference;
 
   enum Addressing : unsigned { None, Clamp, Edge, Repeat, Mirror };
   enum MipFilter : unsigned { NearestLevel, LinearLevels };
@@ -68,7 +72,9 @@ public:
   unsigned Dimensions = 2;
   bool IsArray = false;
   uint32_t Size[3] = {1, 1, 1};
-  uint32_t Layers = 1, Levels = 1;
+  /// The faces of a cube are layers, and so are the samples of a texel.
+  bool IsCube = false;
+  uint32_t Layers = 1, Samples = 1, Levels = 1;
   ChannelType Type = ChannelType::UNorm8;
   ChannelOrder Order = ChannelOrder::RGBA;
   /// A list of elements or, if two-dimensional, of records with Size[1]
@@ -104,6 +110,8 @@ public:
   /// Outside of the image, loads return 0 and stores have no effect.
   Color load(const int32_t *Coordinate) const;
   void store(const int32_t *Coordinate, const Color &C) const;
+  /// Returns null outside of the image.
+  uint8_t *locate(const int32_t *Coordinate) const;
 
 private:
   struct Texel {
@@ -130,6 +138,23 @@ private:
   int64_t layer(const float *Coordinate) const;
   Color sampleLevel(const Sampler &S, const float *Coordinate,
                     unsigned Level) const;
+};
+
+/// The face of a cube that a direction meets.
+class CubeFace {
+public:
+  explicit CubeFace(const float *Direction);
+  /// Computes the position on the face, from 0 to 1.
+  void project(const float *Direction, float *To) const;
+  /// Computes the change of this position if the direction changes by \p Step.
+  void projectStep(const float *Direction, const float *Step, float *To) const;
+
+  /// In the order +x, -x, +y, -y, +z, -z.
+  unsigned Number;
+
+private:
+  /// Returns the components to the right, down and outwards.
+  std::array<float, 3> turn(const float *Vector) const;
 };
 
 /// The contents of a slot. Programs that use an empty slot fail.

@@ -34,6 +34,7 @@ enum class DataType : uint8_t { F16, F32, U16, U32, S16, S32, S8Half, S8Full };
 constexpr DataType MemoryU8 = DataType::S8Half, MemoryS8 = DataType::S8Full;
 
 inline bool isFullType(DataType T) { return unsigned(T) & 1; }
+inline DataType getFullType(DataType T) { return DataType(unsigned(T) | 1); }
 inline bool isFloatType(DataType T) { return unsigned(T) < 2; }
 
 enum class File : uint8_t {
@@ -159,16 +160,20 @@ struct Instruction {
   /// the sampler.
   uint8_t TextureBase = 0;
   bool HasSamplerBase = false;
+  /// The number of coordinates, with the layer, the reference of a comparison
+  /// and the number of a sample.
   uint8_t Coordinates = 0;
+  bool IsCubeOr3D = false, IsArray = false, IsComparison = false;
   /// Components of the result to write.
   uint8_t WriteMask = 0;
   bool GathersRow = false;
   /// A sample of a buffer returns four consecutive elements, instead of one.
   bool FetchesConsecutive = false;
   /// Indexes of registers in source 1 that contain the level of detail, the
-  /// offsets and the last coordinate; -1 if they don't.
-  int8_t LevelAt = -1, OffsetsAt = -1, LastCoordinateAt = -1;
+  /// offsets and the last coordinates; -1 if they don't.
+  int8_t LevelAt = -1, OffsetsAt = -1, LastCoordinatesAt = -1;
   uint8_t SizeOfSource1 = 0;
+  uint8_t CoordinatesInSource1 = 0;
   /// Immediates, if there are no registers for them.
   int8_t Level = 0;
   int16_t Offsets[2] = {};

@@ -309,10 +309,19 @@ static Unsigned combine(const Instruction &I, Unsigned Old, Unsigned Data,
   }
 }
 
+/// Finds the memory that each lane changes; none outside of an image.
+void Wave::locateCells(const Instruction &I, unsigned Size, uint8_t **To) {
+  if (I.Coordinates)
+    return locateTexels(I, Size, To);
+  uint64_t Addresses[MaxLanes] = {};
+  addresses(I, memoryUnit(I), Addresses);
+  for (unsigned L = 0; L < MaxLanes && Problem.Reason.empty(); ++L)
+    if ((Active & ~Discarded) >> L & 1)
+      To[L] = locate(I, Addresses[L], Size, L);
+}
+
 void Wave::atomic(const Instruction &I) {
   Unit U = memoryUnit(I);
-  uint64_t Addresses[MaxLanes] = {};
-  addresses(I, U, Addresses);
   // For atomics, the last two types are 64-bit integers.
   bool Wide = I.From >= DataType::S8Half;
   bool IsSigned = I.From == DataType::S32 || I.From == DataType::S8Full;
@@ -327,14 +336,15 @@ void Wave::atomic(const Instruction &I) {
       read(O, N, U, 0, Data[N]);
   }
   Lanes Low{}, High{};
-  const LaneMask Writers = Active & ~Discarded;
+  uint8_t *Cells[MaxLanes] = {};
+  locateCells(I, Wide ? 8 : 4, Cells);
+  if (!Problem.Reason.empty())
+    return;
   // Lanes access memory one after the other.
-  for (unsigned L = 0; L < MaxLanes && Problem.Reason.empty(); ++L) {
-    if (!(Writers >> L & 1))
-      continue;
-    uint8_t *Cell = locate(I, Addresses[L], Wide ? 8 : 4, L);
+  for (unsigned L = 0; L < MaxLanes; ++L) {
+    uint8_t *Cell = Cells[L];
     if (!Cell)
-      return;
+      continue;
     if (Wide) {
       uint64_t Old = endian::read64le(Cell);
       auto Pair = [&](unsigned N) {

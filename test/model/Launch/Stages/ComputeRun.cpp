@@ -21,7 +21,8 @@ static void bindSampledBuffer(Shader &S, uint8_t *Words, unsigned Count) {
   Records.TheImage.Dimensions = 2;
   Records.TheImage.Size[0] = Count / S.P.WordsOfRecord;
   Records.TheImage.Size[1] = S.P.WordsOfRecord;
-  S.P.Resources.Textures.insert(S.P.Resources.Textures.end(), {List, Records});
+  S.P.Resources.Textures[1] = List;
+  S.P.Resources.Textures[2] = Records;
 }
 
 std::string model::runCompute(Shader &S, const ShaderOutput &Out) {
