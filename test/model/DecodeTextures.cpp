@@ -127,6 +127,8 @@ void Decoder::sampleSource1() {
       I.Offsets[0] = texture::BufferOffset::get(Word);
     else if (Mode == LastCoordinates && !I.FetchesConsecutive)
       I.LastCoordinatesAt = 0;
+    else if (Mode == InRegisters)
+      I.OffsetsAt = 0;
     break;
   case Op::SamGQ:
   case Op::SamGP0:
@@ -161,7 +163,8 @@ void Decoder::sampleSource1() {
     I.SizeOfSource1 = std::max<int>(I.SizeOfSource1, End);
 }
 
-void Decoder::derivative() {
+/// Decodes instructions of the texture unit that access no texture.
+void Decoder::withoutTexture() {
   I.To = DataType(texture::Type::get(Word));
   I.WriteMask = texture::WriteMask::get(Word);
   I.Coordinates = texture::IsCubeOr3D::get(Word) ? 3 : 2;
@@ -173,8 +176,8 @@ void Decoder::derivative() {
 
 void Decoder::texture() {
   I.Code = findOp(Group::Texture, texture::Opcode::get(Word));
-  if (I.Code >= Op::DsX && I.Code <= Op::DsYPP)
-    return derivative();
+  if ((I.Code >= Op::DsX && I.Code <= Op::DsYPP) || I.Code == Op::RGetPos)
+    return withoutTexture();
   if (I.Code >= Op::ISam && I.Code <= Op::SamGP3)
     return sample();
   if (I.Code != Op::BrcstActive || texture::Quad::get(Word))

@@ -59,7 +59,7 @@ private:
   void coordinates();
   void sampleSource1();
   void levelSource();
-  void derivative();
+  void withoutTexture();
   void image();
   void bufferAtomic();
   void resource();

@@ -96,6 +96,17 @@ void Wave::texture(const Instruction &I) {
   });
 }
 
+void Wave::querySize(const Instruction &I, const Image &Of) {
+  Lanes Level{}, Result[4] = {};
+  read(I.Source[0], 0, Unit::Texture, 0, Level);
+  for (unsigned L = 0; L < MaxLanes; ++L) {
+    for (unsigned D = 0; D < Of.Dimensions; ++D)
+      Result[D].V[L] = Of.size(D, Level.V[L]);
+    Result[3].V[L] = Of.IsArray ? Of.Layers / Of.Samples : 0;
+  }
+  writeTexture(I, Result);
+}
+
 void Wave::texture(const Instruction &I, const ResourceIDs &IDs) {
   const Resource *R =
       findResource(getTable(I, IDs.TextureBase, P.Resources.Textures),
@@ -106,10 +117,7 @@ void Wave::texture(const Instruction &I, const ResourceIDs &IDs) {
   uint32_t Facts[4] = {};
   switch (I.Code) {
   case Op::GetSize:
-    for (unsigned D = 0; D < From.Dimensions; ++D)
-      Facts[D] = From.Size[D];
-    Facts[3] = From.IsArray ? From.Layers : 0;
-    break;
+    return querySize(I, From);
   case Op::GetBuf:
     Facts[0] = From.Size[0];
     break;

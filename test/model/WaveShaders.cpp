@@ -108,6 +108,21 @@ void Wave::loadPlane(const Instruction &I) {
     write(I.Destination[0], N, Unit::Local, 0, Result[N]);
 }
 
+/// Returns the position of a sample of the render target, relative to the
+/// centre of its pixel.
+void Wave::getSamplePosition(const Instruction &I) {
+  static constexpr float Positions[4][2] = {{-0.125f, -0.375f},
+                                            {0.375f, -0.125f},
+                                            {-0.375f, 0.125f},
+                                            {0.125f, 0.375f}};
+  Lanes Samples{}, Result[4] = {};
+  read(I.Source[0], 0, Unit::Texture, 0, Samples);
+  for (unsigned L = 0; L < MaxLanes; ++L)
+    for (unsigned D : {0, 1})
+      Result[D].V[L] = floatToHalf(Positions[Samples.V[L] % 4][D], NearestEven);
+  writeTexture(I, Result);
+}
+
 /// Computes derivatives: differences in a quad of two by two lanes.
 void Wave::differentiate(const Instruction &I) {
   for (unsigned First = 0; First < MaxLanes; First += 4) {

@@ -51,9 +51,11 @@ struct ShaderSymbol {
     Colour = 32,
     VertexId = 139,
     PrimitiveId = 140,
+    SampleIndex = 144,
     Position = 152,
     MiscInput = 166,
-    MiscOutput = 167
+    MiscOutput = 167,
+    CentreW = 181
   };
   /// The slot of a component, by which outputs are matched with the inputs of
   /// the next stage.

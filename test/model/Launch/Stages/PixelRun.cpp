@@ -21,8 +21,14 @@ public:
     return Lane / 4 / (Side / 2) * 2 + Lane / 2 % 2;
   }
 
+  /// Returns a built-in input of a pixel.
+  uint32_t getInput(const ShaderSymbol &S, unsigned Component,
+                    unsigned Lane) const;
+
   /// The perspective-correct weights of the vertices for each pixel.
   float Weights[Side * Side][3];
+  /// The last component of the position, by which the others are divided.
+  float PositionW[Side * Side];
   bool IsInside[Side * Side];
 };
 } // namespace
@@ -47,6 +53,20 @@ Picture::Picture(const Triangle &V) {
       Sum += W[N] /= V[N].Position[3];
     for (unsigned N = 0; N < 3; ++N)
       W[N] /= Sum;
+    PositionW[L] = 1 / Sum;
+  }
+}
+
+uint32_t Picture::getInput(const ShaderSymbol &S, unsigned Component,
+                           unsigned Lane) const {
+  constexpr unsigned Sample = 2;
+  switch (S.Usage) {
+  case ShaderSymbol::SampleIndex:
+    return Sample;
+  case ShaderSymbol::CentreW:
+    return asBits(PositionW[Lane]);
+  default:
+    return asBits(Weights[Lane][Component + 1]);
   }
 }
 
@@ -63,8 +83,8 @@ static std::string draw(Shader &S, const Triangle &V, GlobalMemory &Memory,
   // Discarded pixels have no colour.
   std::string Colours(NumPixels, 'x');
   unsigned Channels[NumPixels] = {};
-  const auto Input = [&](const ShaderSymbol &, unsigned C, unsigned L) {
-    return asBits(Pixels.Weights[L][C + 1]);
+  const auto Input = [&](const ShaderSymbol &Symbol, unsigned C, unsigned L) {
+    return Pixels.getInput(Symbol, C, L);
   };
   const auto Output = [&](const ShaderSymbol &, unsigned C, unsigned L,
                           uint32_t Value) {
