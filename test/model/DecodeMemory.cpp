@@ -211,6 +211,27 @@ void Decoder::bufferAtomic() {
     addSource(Data);
 }
 
+/// The sources are the address of a node, a number, the eight components of a
+/// ray and another number.
+void Decoder::rayIntersection() {
+  const unsigned Node = memory::LoadBase::get(Word);
+  I.Base = memory::IndexedBaseConstant::get(Word) ? constantOperand(Node, true)
+                                                  : address(Node, true);
+  addDestination(registerOperand(word::Destination::get(Word), true));
+  addSource(registerOperand(memory::StoreData::get(Word), true));
+  addSource(registerOperand(memory::AtomicData::get(Word), true));
+  addSource(registerOperand(memory::RaySource2::get(Word), true));
+}
+
+/// The unit changes its stack, 12 registers, and returns a number.
+void Decoder::treeTraversal() {
+  const Operand Stack = registerOperand(word::Destination::get(Word), true);
+  addDestination(Stack);
+  addDestination(registerOperand(memory::TreeResult::get(Word), true));
+  addSource(Stack);
+  addSource(registerOperand(memory::AtomicData::get(Word), true));
+}
+
 void Decoder::extended() {
   const unsigned Number = memory::ExtendedOpcode::get(Word);
   I.Code = findOp(Group::Memory, Number);
@@ -221,6 +242,8 @@ void Decoder::extended() {
     I.Code = Op::LdC;
   if (I.Code == Op::LdIB && memory::StoreImmediate::get(Word))
     I.Code = Op::LdIBK;
+  if (I.Code == Op::TreeTraversal)
+    return treeTraversal();
   if (I.Code == Op::LdC)
     return constantRow();
   if (I.Code == Op::LdCK || I.Code == Op::LdIBK)
@@ -282,6 +305,8 @@ void Decoder::memory() {
     I.Offset = memory::StoreData::get(Word);
     return;
   }
+  if (I.Code == Op::RayIntersection)
+    return rayIntersection();
   I.Count = memory::Count::get(Word);
   if (!memory::HasCount::get(Word) || !I.Count || I.Count > 4)
     problem("no such number of elements");

@@ -55,6 +55,8 @@ private:
   void atomic();
   bool hasBufferOffset() const;
   void extended();
+  void rayIntersection();
+  void treeTraversal();
   void sample();
   void coordinates();
   void sampleSource1();

@@ -50,6 +50,8 @@ static Wait afterWrite(Unit By, Slots Before, Unit Next, bool NextWrites,
     return Short;
   case Unit::Texture:
     return Next == Unit::Texture && NextWrites ? None : Long;
+  case Unit::Ray:
+    return Long;
   case Unit::Memory:
     if (Next == Unit::Memory && NextWrites)
       return Before.Uniform ? Short : None;
@@ -77,7 +79,12 @@ static Wait afterRead(Unit By, Slots Before, Unit Next) {
   case Unit::Texture:
   case Unit::Generic:
     return Next == By ? None : Short;
+  case Unit::Ray:
+    return Next == By ? None : Long;
   case Unit::Memory:
+    if (Next == Unit::Ray)
+      return None;
+    LLVM_FALLTHROUGH;
   case Unit::Local:
     return Next == By || Next == Unit::Generic ? None : Short;
   }
@@ -143,7 +150,8 @@ const char *Hazards::check(Unit U, bool IsWrite, Slots S, unsigned Cycle,
       return A.IsWrite ? "without (ss) after it was written"
                        : "without (ss) after it was read";
     if (Needed.Long && A.NeedLong & Active)
-      return "without (sy) after it was written";
+      return A.IsWrite ? "without (sy) after it was written"
+                       : "without (sy) after it was read";
   }
   return nullptr;
 }
@@ -165,6 +173,9 @@ void Hazards::add(Unit U, bool IsWrite, Slots S, LaneMask Active) {
   case Unit::Texture:
     NeedLong = IsWrite;
     NeedShort = !IsWrite;
+    break;
+  case Unit::Ray:
+    NeedLong = true;
     break;
   case Unit::Memory:
     NeedLong = IsWrite;

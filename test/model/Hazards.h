@@ -29,6 +29,7 @@ enum class Unit : uint8_t {
   Memory, ///< Global and private memory.
   Local,
   Generic,
+  Ray, ///< Reads its sources late.
   Flow
 };
 

@@ -214,6 +214,9 @@ private:
   void locateCells(const Instruction &I, unsigned Size, uint8_t **To);
   void atomic(const Instruction &I);
   void pipe(const Instruction &I); // WavePipes.cpp
+  // WaveRays.cpp.
+  void intersectRay(const Instruction &I);
+  void traverseTree(const Instruction &I);
 
   // WaveConstants.cpp.
   uint32_t constant(const Operand &O, unsigned Number);

@@ -185,6 +185,9 @@ using ShuffleWidth = Field<41, 42>;
 using PipeWrites = Flag<52>;
 using PipeWords = Field<1, 8>;
 using PipeCount = Field<24, 31>;
+// Rays: further registers.
+using RaySource2 = Field<41, 48>;
+using TreeResult = Field<41, 48>;
 // Images: a slot, then the first coordinate and the data in registers.
 using ImageSlot = Field<41, 48>;
 using ImageMode = Field<6, 8>;
