@@ -193,7 +193,8 @@ void Decoder::constantLoad() {
                                         : registerOperand(Row, true);
 }
 
-/// The data of atomic operations is in the registers after the result.
+/// The data of atomic operations is in the registers after the result, even if
+/// that isn't written.
 void Decoder::bufferAtomic() {
   writableResource();
   if (memory::ImageIsTyped::get(Word)) {
@@ -205,7 +206,7 @@ void Decoder::bufferAtomic() {
   I.AtomicSpace = 1;
   const bool IsWide = I.From >= DataType::S8Half;
   Operand Data = registerOperand(word::Destination::get(Word), true);
-  addDestination(Data);
+  addDestination(memory::HasNoResult::get(Word) ? Operand() : Data);
   Data.Number += IsWide ? 2 : 1;
   if (I.Code != Op::AtomicInc && I.Code != Op::AtomicDec)
     addSource(Data);

@@ -178,6 +178,7 @@ using StoreOffsetHigh = Field<9, 13>;
 using StoreData = Field<1, 8>;
 using AtomicData = Field<24, 31>;
 using AtomicRange = Flag<23>;
+using HasNoResult = Flag<0>; // atomics on buffers and images
 using AtomicSpace = Field<52, 53>;
 using ShuffleMode = Field<45, 47>;
 using ShuffleWidth = Field<41, 42>;
