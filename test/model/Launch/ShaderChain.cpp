@@ -74,7 +74,7 @@ public:
   /// Runs until the last shader ends or all lanes wait at a barrier. Returns a
   /// description of a fault, or an empty string.
   std::string run();
-  bool isDone() const { return W->isDone(); }
+  bool isDone() const { return HasEnded; }
   void leaveBarrier() { W->leaveBarrier(); }
   /// The shader and instruction at which the wave waits.
   std::pair<unsigned, uint32_t> getBarrier() const {
@@ -97,6 +97,7 @@ private:
   std::vector<uint8_t> &Local;
   llvm::raw_ostream *const Trace;
   unsigned Position = 0; ///< Of the current shader.
+  bool HasEnded = false;
   std::unique_ptr<Wave> W;
   /// The initial registers of the current shader's inputs, by name, component
   /// and lane.
@@ -183,8 +184,10 @@ std::string ChainedWave::run() {
       return describe("does not end");
     Chain[Position]->Cycles += W->cycles();
     ++Chain[Position]->Cycles.Waves;
-    if (Position + 1 == Chain.size() || (getLanes() && !W->leftForNext()))
+    if (Position + 1 == Chain.size() || (getLanes() && !W->leftForNext())) {
+      HasEnded = true;
       return "";
+    }
     const std::string Problem = startNext();
     if (!Problem.empty())
       return Problem;

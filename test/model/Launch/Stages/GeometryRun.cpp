@@ -1,21 +1,17 @@
 //===- GeometryRun.cpp - Run a vertex and a geometry shader ---------------===//
 //
-// Each primitive has a range of lanes, in which the vertex shader runs once for
-// each vertex and then the geometry shader once for each vertex that it may
-// emit. It is called with the number of the vertex, and emits only that one:
-// all lanes together emit the strips.
+// The geometry shader runs once for each vertex that it may emit. It is called
+// with the number of the vertex, and emits only that one: all lanes together
+// emit the strips.
 //
 // The modules determine how the vertices are passed on in local memory. The
-// model only defines these built-in inputs and outputs:
+// model only defines the inputs in PrimitiveLanes.h, and a built-in output:
 //
-//   MISCINPUT     the number of the vertex, and 256 times that of the primitive
-//                 in its group
-//   VERTEXID      the number of the input vertex
-//   PRIMITIVEID   the number of the primitive
 //   MISCOUTPUT    bit 0: the lane emits its vertex; bit 1: which ends the strip
 //
 //===----------------------------------------------------------------------===//
 
+#include "PrimitiveLanes.h"
 #include "ShaderRuns.h"
 
 using namespace llvm;
@@ -32,21 +28,6 @@ enum GeometryWord : unsigned {
 };
 
 namespace {
-/// The lanes of a primitive.
-struct PrimitiveLanes {
-  explicit PrimitiveLanes(const Shader &S)
-      : NumInputs(S.StageWords[NumInputVertices]),
-        NumOutputs(S.StageWords[MaxOutputVertices]) {}
-
-  unsigned getCount() const { return std::max(NumInputs, NumOutputs); }
-  unsigned getPrimitive(unsigned Lane) const { return Lane / getCount(); }
-  unsigned getVertex(unsigned Lane) const { return Lane % getCount(); }
-  uint32_t getInput(const ShaderSymbol &S, unsigned Component,
-                    unsigned Lane) const;
-
-  const unsigned NumInputs, NumOutputs;
-};
-
 /// What a lane of the geometry shader emits.
 struct EmittedVertex {
   enum : uint32_t { Exists = 1, EndsStrip = 2 };
@@ -54,22 +35,6 @@ struct EmittedVertex {
   Vertex V;
 };
 } // namespace
-
-uint32_t PrimitiveLanes::getInput(const ShaderSymbol &S, unsigned Component,
-                                  unsigned Lane) const {
-  const unsigned Primitive = getPrimitive(Lane), Vertex = getVertex(Lane);
-  const unsigned InputVertex = Primitive * NumInputs + Vertex;
-  switch (S.Usage) {
-  case ShaderSymbol::MiscInput:
-    return Vertex | Primitive << 8;
-  case ShaderSymbol::VertexId:
-    return InputVertex;
-  case ShaderSymbol::PrimitiveId:
-    return Primitive;
-  default:
-    return getAttribute(InputVertex, S.slot(Component));
-  }
-}
 
 /// Adds the triangles of the strips that a primitive has emitted.
 static void addStrips(ArrayRef<EmittedVertex> Emitted,
@@ -90,18 +55,12 @@ std::string model::runGeometry(Shader &ForVertices, Shader &ForPrimitives,
                                const ShaderOutput &Out,
                                std::vector<Triangle> &Result) {
   constexpr unsigned NumPrimitives = 2;
-  const PrimitiveLanes Primitive(ForPrimitives);
+  const PrimitiveLanes Primitive = {
+      ForPrimitives.StageWords[NumInputVertices],
+      ForPrimitives.StageWords[MaxOutputVertices]};
   if (!Primitive.NumInputs || !Primitive.NumOutputs)
     return ForPrimitives.File + " has no vertices in __kstr_GSMetaInfo";
-  GroupLanes Lanes;
-  Lanes.Count = NumPrimitives * Primitive.getCount();
-  // The vertices of a primitive are in two waves, so that a missing barrier
-  // shows.
-  Lanes.PerWave = std::min(Lanes.Count / 2 + 1, MaxLanes);
-  Lanes.Executes = [&](unsigned Position, unsigned Lane) {
-    return Primitive.getVertex(Lane) <
-           (Position ? Primitive.NumOutputs : Primitive.NumInputs);
-  };
+  const GroupLanes Lanes = Primitive.getGroup(NumPrimitives);
   GlobalMemory Memory(false);
   for (Shader *S : {&ForVertices, &ForPrimitives})
     bindVertexResources(*S, Memory);

@@ -30,6 +30,10 @@ static std::string runPrimitives(MutableArrayRef<Shader> Shaders,
   if (Shaders.size() == 2 && Shaders[0].TheStage == Stage::Vertex &&
       Shaders[1].TheStage == Stage::Geometry)
     return runGeometry(Shaders[0], Shaders[1], Out, Result);
+  if (Shaders.size() == 3 && Shaders[0].TheStage == Stage::Vertex &&
+      Shaders[1].TheStage == Stage::Hull &&
+      Shaders[2].TheStage == Stage::Domain)
+    return runTessellation(Shaders, Out, Result);
   return "no pipeline has shaders of these stages in this order";
 }
 

@@ -59,6 +59,12 @@ std::string runVertices(Shader &S, const ShaderOutput &Out, Triangle &Result);
 std::string runGeometry(Shader &ForVertices, Shader &ForPrimitives,
                         const ShaderOutput &Out, std::vector<Triangle> &Result);
 
+/// Runs a vertex, a hull and a domain shader for four patches, and prints the
+/// outputs of the vertices into which the patches are divided.
+std::string runTessellation(llvm::MutableArrayRef<Shader> Shaders,
+                            const ShaderOutput &Out,
+                            std::vector<Triangle> &Result);
+
 /// Draws \p Triangles with a pixel shader, and prints the picture.
 std::string drawTriangles(Shader &S, llvm::ArrayRef<Triangle> Triangles,
                           const ShaderOutput &Out);
