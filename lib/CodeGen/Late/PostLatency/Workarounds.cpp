@@ -4,6 +4,7 @@
 #include "Chip/TargetFeatures.h"
 #include "CodeGen/Late/Nops.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "CodeGen/Target/SplitBlock.h"
 #include "IR/Metadata/Marks.h"
 #include "Support/Recovery.h"
 #include "llvm/ADT/SmallPtrSet.h"
@@ -155,7 +156,10 @@ static void performMk4Errata230WA(MachineFunction &MF) {
   // Both are terminators, which no other instruction may follow in their block.
   MachineBasicBlock *Padding;
   if (Merge) {
-    Padding = Merge->getParent()->splitAt(*Merge, /*UpdateLiveIns=*/false);
+    // splitAt() returns the same block if Merge is its last instruction.
+    insertNopAfter(*Merge, 0);
+    ++Size;
+    Padding = &splitBefore(*std::next(Merge->getIterator()));
   } else {
     Padding = MF.CreateMachineBasicBlock();
     MF.insert(std::next(End->getParent()->getIterator()), Padding);

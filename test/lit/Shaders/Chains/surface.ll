@@ -1,6 +1,6 @@
 ; A domain shader: interpolates the control points of a triangular patch. Vertices within an
 ; edge are green, so that the picture shows into how many triangles a patch is divided.
-; RUN: run-shader --options=-verify-machineinstrs %S/vertex.ll %S/patch.ll %s %S/colours.ll | FileCheck %s
+; RUN: run-shader --every-generation --options=-verify-machineinstrs %S/vertex.ll %S/patch.ll %s %S/colours.ll | FileCheck %s
 
 ; CHECK:      colour[0] = 0 0 1 1
 ; CHECK-NEXT: colour[1] = 0 0.888889 1 1
