@@ -1,5 +1,8 @@
-; 64-bit values are in two registers each, and indexes count registers. The two elements
-; of an attribute are exchanged, in a single write and in one for each.
+; 64-bit values are in two registers each, and indexes count registers. The last operand of
+; a write can count registers, too, or values. The two elements of an attribute are
+; exchanged, in a single write and in one for each.
+; RUN: sed -e '/@whole, <2/s/i32 2)/i32 4)/' -e '/@parts, i64/s/i32 1)/i32 2)/' %s > %t.ll
+; RUN: run-shader --every-generation %t.ll | FileCheck %s
 ; RUN: run-shader --every-generation %s | FileCheck %s
 ; RUN: run-shader --every-generation -O=0 %s | FileCheck %s
 
