@@ -161,7 +161,8 @@ std::string ChainedWave::startNext() {
         if (!Bits)
           continue;
         const auto Kept = Before.find({S.Name, C, L});
-        if (!find(From.Outputs, S) && Kept->second != *Bits)
+        if (!find(From.Outputs, S) &&
+            (Kept == Before.end() || Kept->second != *Bits))
           return Overwrites + S.Name + ", which " + To.File + " reads";
         Initial[{S.Name, C, L}] = *Bits;
         S.write(*Next, C, L, *Bits);
