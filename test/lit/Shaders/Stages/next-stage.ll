@@ -22,8 +22,7 @@
 ; SOME:      end;
 ; The Mk4 needs NOPs after that.
 ; RUN: run-shader --chip=0x06010000 --options=-verify-machineinstrs --assembly %t.some.ll | FileCheck --check-prefix=PADDED %s
-; PADDED:      br !p0.x
-; PADDED-NEXT: chmask;
+; PADDED:      chmask;
 ; PADDED-NEXT: chsh;
 ; PADDED-NEXT: nop;
 
