@@ -34,7 +34,7 @@ static std::string runPrimitives(MutableArrayRef<Shader> Shaders,
       Shaders[1].TheStage == Stage::Hull &&
       Shaders[2].TheStage == Stage::Domain)
     return runTessellation(Shaders, Out, Result);
-  return "no pipeline has shaders of these stages in this order";
+  return "running these stages in this order is not supported";
 }
 
 std::string model::runPipeline(MutableArrayRef<Shader> Shaders,
