@@ -16,7 +16,7 @@ class Pass;
 
 /// Lowers floating-point divisions to multiplications by reciprocals, which
 /// other passes can hoist and share.
-ModulePass *createReplaceFDIVPass();
+FunctionPass *createReplaceFDIVPass();
 /// Lowers 64-bit integer divisions to library calls. Should run after passes
 /// that simplify divisions.
 ModulePass *createReplaceIDIVPass();

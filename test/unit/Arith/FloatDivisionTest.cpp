@@ -7,8 +7,9 @@
 using namespace llvm;
 using namespace llvm::PatternMatch;
 
-/// Tries all dividends that are multiples of a divisor: other exponents give the
-/// same digits. The reciprocal is split only if its product is wrong for one.
+/// Tries all dividends that are multiples of a divisor: other exponents give
+/// the same digits. The reciprocal is split only if its product is wrong for
+/// one.
 TEST(FloatDivision, QuotientsOfMultiplesAreExact) {
   KContext Context;
   Module M("test", Context);
@@ -34,7 +35,7 @@ TEST(FloatDivision, QuotientsOfMultiplesAreExact) {
          Divisor += Divisor < 4096 ? 2 : 1022) {
       Constant *D = ConstantFP::get(Ty, Divisor);
       KGPU::DividendRanges Ranges;
-      Ranges.add(*X, *D);
+      Ranges.add(*BinaryOperator::CreateFDiv(X, D, "", B.GetInsertBlock()), *D);
       Value *Quotient = KGPU::divideByConstant(B, X, D, Ranges);
       const APFloat *High, *Low = nullptr;
       ASSERT_TRUE(match(Quotient, m_FMul(m_Value(), m_APFloat(High))) ||
