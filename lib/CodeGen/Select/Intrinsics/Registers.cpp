@@ -57,16 +57,17 @@ bool llvm::KGPUSelectGetRegIntrinsic(KGPUFastISel &S, const CallInst &I,
   KGPU::KGPUGregInfo Record;
   KCLC_ASSERT(S.GpuTM.Globals.getGregInfofromGregMap(&G, Record) &&
               "cannot compute gv size for relative getreg (no gv info)");
-  // The value is only an operand of interpolations, which use its slot instead.
-  if (Record.Kind == LGT_INTERPOLATED)
-    return true;
   Register Dst = S.getKGPURegForValue(&I);
   if (auto *Index = dyn_cast<ConstantInt>(
           I.getArgOperand(KGPU::global_iget_reg::Index))) {
     Register Src = next(First, Index->getZExtValue());
     if (Dst != Src)
       for (unsigned N = 0, E = getNumElementsForVT(VT); N != E; ++N)
-        S.emit(S.getMovOpc(VT), Dst + N, {next(Src, N)}, Mod::Default);
+        // Interpolations of an input use its slot instead of its value.
+        if (Record.Kind == LGT_INTERPOLATED)
+          S.emit(TargetOpcode::IMPLICIT_DEF).addDef(Dst + N);
+        else
+          S.emit(S.getMovOpc(VT), Dst + N, {next(Src, N)}, Mod::Default);
     return true;
   }
 
