@@ -81,6 +81,11 @@ static bool lowerRandomSeed(Module &M) {
   return Changed;
 }
 
+/// Whether \p Symbol is a variable in registers, not in a slot.
+static bool isInRegisters(const KGPUSymbolAllocInfo &Symbol) {
+  return Symbol.Var && !SymbolKind::of(Symbol.Category).is(SymbolKind::Nowhere);
+}
+
 /// Returns the index of the record of \p G in \p Symbols, if there is one.
 static Optional<unsigned> findRecord(const NamedMDNode &Symbols,
                                      const GlobalVariable &G) {
@@ -133,14 +138,14 @@ bool InOutVariables::runOnModule(Module &M) {
        ++N) {
     KGPUSymbolAllocInfo In, Out;
     KGPUSymbolAllocInfo::getSymbolMetadata(Inputs->getOperand(N), In);
-    if (!In.Var || SymbolKind::of(In.Category).is(SymbolKind::Nowhere))
+    if (!isInRegisters(In))
       continue;
+    if (const Optional<unsigned> Output = findRecord(*Outputs, *In.Var))
+      KGPUSymbolAllocInfo::getSymbolMetadata(Outputs->getOperand(*Output), Out);
     SetVector<Function *> Users;
     KGPU::addUsingFunctions(*In.Var, Users);
-    const Optional<unsigned> Output = findRecord(*Outputs, *In.Var);
-    if (Users.empty() || !Output)
+    if (Users.empty() || !isInRegisters(Out))
       continue;
-    KGPUSymbolAllocInfo::getSymbolMetadata(Outputs->getOperand(*Output), Out);
     GlobalVariable &Input = separateInput(*In.Var, *Inputs, N);
     for (Function *F : Users) {
       IRBuilder<> B(&*F->getEntryBlock().getFirstInsertionPt());

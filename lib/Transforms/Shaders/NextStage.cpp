@@ -1,10 +1,10 @@
 //===- NextStage.cpp - Continue with the next stage at the return ---------===//
 //
 // A wave can execute several stages one after the other. Instead of ending, it
-// then continues with the shader of the next stage, which finds the outputs in
-// their registers. Drivers insert that wherever a shader returns, but the code
-// generator needs a single block that writes all outputs. So this pass moves it
-// to the common return, after these writes:
+// then continues with the shader of the next stage (chmask and chsh), which
+// finds the outputs in their registers. Drivers insert that wherever a shader
+// returns, but the code generator needs a single block that writes all outputs.
+// So this pass moves it to the common return, after these writes:
 //
 //   if (a) {                        x = a ? 1 : 2;
 //     x = 1;                        continue with the next stage;
