@@ -87,6 +87,11 @@ MachineMemOperand *KGPUFastISel::getLoadMemOperand(const Instruction &I,
     return Describe(*Store, Store->getValueOperand()->getType(),
                     MachineMemOperand::MOStore);
   unsigned ID = getCalledIntrinsic(&I);
+  // The pointer of these loads isn't in the address space that they access.
+  if (ID == Intrinsic::kgpu_ldlw || ID == Intrinsic::kgpu_fldlw)
+    return MF->getMachineMemOperand(MachinePointerInfo(LOCAL_ADDR_SPACE),
+                                    MachineMemOperand::MOLoad,
+                                    VT.getStoreSize(), Align());
   if (ID != Intrinsic::kgpu_iload_component &&
       ID != Intrinsic::kgpu_fload_component)
     return nullptr;

@@ -13,6 +13,11 @@
 ; CHECK-NEXT: position[41] = -0.6 0.3 0 1
 ; CHECK-NEXT: BBCCCCBB
 
+; All components of a point are loaded at once.
+; RUN: run-shader --assembly %s | FileCheck --check-prefix=LOADS %s
+; LOADS-COUNT-5: ldlw.{{.*}}, 4;
+; LOADS-NOT:     ldlw
+
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"
 
