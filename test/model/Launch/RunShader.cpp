@@ -1,12 +1,14 @@
 //===- RunShader.cpp - Compile and run shaders ----------------------------===//
 //
-//   run-shader compute.ll                         128 work-items
-//   run-shader vertex.ll [pixel.ll]               a triangle, printed as text
-//   run-shader vertex.ll geometry.ll [pixel.ll]   what two triangles become
+//   run-shader compute.ll                               128 work-items
+//   run-shader vertex.ll [pixel.ll]                     a triangle, as text
+//   run-shader vertex.ll geometry.ll [pixel.ll]         what triangles become
+//   run-shader vertex.ll hull.ll domain.ll [pixel.ll]   a surface of patches
 //
-// The waves of the vertex shader continue with the geometry shader, whose
-// inputs have to be in the registers that the vertex shader has left. The
-// comment in Stages/GeometryRun.cpp lists the built-in inputs.
+// The waves of the vertex shader continue with the geometry or hull shader,
+// whose inputs have to be in the registers that the vertex shader has left. The
+// comments in Stages/GeometryRun.cpp and Stages/TessellationRun.cpp say which
+// built-in inputs there are.
 //
 // The files contain IR, as graphics drivers pass it to the back end, or
 // assembly text if they are named .asm. --assembly writes a compiled shader as
