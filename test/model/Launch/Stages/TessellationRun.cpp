@@ -13,7 +13,7 @@
 // PrimitiveLanes.h describes the inputs of the first two shaders. Those of the
 // domain shader are:
 //
-//   DOMAIN        the coordinates in the patch, u and v
+//   DOMAIN        the coordinates in the patch: u, v, and 1 - u - v
 //   PRIMITIVEID   the number of the patch
 //
 // The model divides triangular patches evenly, by the factor of the inside. It
@@ -65,7 +65,7 @@ private:
 /// A vertex into which a patch is divided.
 struct DomainPoint {
   unsigned Patch;
-  float Coordinates[2];
+  float Coordinates[3];
 };
 } // namespace
 
@@ -101,17 +101,21 @@ float PatchMemory::getFactor(unsigned Patch, unsigned N) const {
 /// Adds the corners of the triangles into which \p Patch is divided.
 static void divide(unsigned Patch, unsigned NumParts,
                    std::vector<DomainPoint> &Result) {
+  const auto Add = [&](unsigned I, unsigned J) {
+    const float U = float(I) / NumParts, V = float(J) / NumParts;
+    Result.push_back({Patch, {U, V, 1 - U - V}});
+  };
   for (unsigned I = 0; I < NumParts; ++I)
-    for (unsigned J = 0; J < NumParts; ++J)
-      for (const bool IsUpper : {false, true}) {
-        if (I + J + IsUpper >= NumParts)
-          continue;
-        const unsigned Near = IsUpper, Far = 1 - Near;
-        for (const auto &[U, V] : {std::pair(Near, Near), std::pair(Far, Near),
-                                   std::pair(Near, Far)})
-          Result.push_back(
-              {Patch, {float(I + U) / NumParts, float(J + V) / NumParts}});
-      }
+    for (unsigned J = 0; I + J < NumParts; ++J) {
+      Add(I, J);
+      Add(I + 1, J);
+      Add(I, J + 1);
+      if (I + J + 1 == NumParts)
+        continue;
+      Add(I + 1, J + 1);
+      Add(I, J + 1);
+      Add(I + 1, J);
+    }
 }
 
 /// Divides all patches, and prints their factors.
@@ -159,8 +163,10 @@ std::string model::runTessellation(MutableArrayRef<Shader> Shaders,
                                    const ShaderOutput &Out,
                                    std::vector<Triangle> &Result) {
   Shader &Hull = Shaders[1], &ForPoints = Shaders[2];
-  constexpr unsigned Triangles = 2;
-  if (Hull.StageWords[Domain] != Triangles)
+  constexpr unsigned Triangles = 2, NumFactors = 4;
+  if (Hull.StageWords[Domain] != Triangles ||
+      Hull.StageWords[FactorBytes] < NumFactors * sizeof(float) ||
+      !Hull.StageWords[NumInputPoints] || !Hull.StageWords[NumOutputPoints])
     return Hull.File + " has no triangular patches in __kstr_HSMetaInfo";
   GlobalMemory Memory(false);
   const PatchMemory Patches(Hull, Memory);
