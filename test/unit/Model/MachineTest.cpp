@@ -286,7 +286,7 @@ TEST(Model, FaultsNameInstructionAndWorkItem) {
        "reconverge without (jp)"},
       {{two(20, p(3), r(0, 'x'), imm(0)) | SY | rpt(1)},
        "writes beyond the last register"},
-      {{0xA080000000000000}, "texture"},
+      {{0xA780000000000000}, "texture"},
   };
   for (const auto &C : Cases) {
     Runner R;
