@@ -1,5 +1,4 @@
-//===- ComputeRun.cpp - Run a compute shader and print results
-//-------------===//
+//===- ComputeRun.cpp - Run a compute shader ------------------------------===//
 
 #include "Arithmetic.h"
 #include "ShaderRuns.h"

@@ -1,5 +1,4 @@
-//===- PixelRun.cpp - Draw triangles with a pixel shader
-//-------------------===//
+//===- PixelRun.cpp - Draw triangles with a pixel shader ------------------===//
 
 #include "Arithmetic.h"
 #include "ShaderRuns.h"

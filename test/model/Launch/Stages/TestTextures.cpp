@@ -1,5 +1,4 @@
-//===- TestTextures.cpp - Textures and samplers of all tests
-//---------------===//
+//===- TestTextures.cpp - Textures of all tests ---------------------------===//
 
 #include "ShaderRuns.h"
 #include "TestImages.h"
