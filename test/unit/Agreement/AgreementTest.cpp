@@ -165,8 +165,13 @@ static std::string makePattern(std::string Text) {
       {std::regex(R"(bary\.f (\S+, \d+;))"), "flat.b *$1"},
       {std::regex(R"(bary\.f )"), "bary.f *"}, // (ei)
       {std::regex("(shl.b \\S+, )4294967295"), "$1-1"},
-      {std::regex(R"(\bdsx )"), "dsx (*)"},
-      {std::regex(R"(\bdxy )"), "dsy (*)"},
+      {std::regex(R"(\bdsx )"), "dsx* (*)"},
+      {std::regex(R"(\bdxy )"), "dsy* (*)"},
+      {std::regex(R"(\brgetpos )"), "rgetpos (*)"},
+      {std::regex(R"(\bgetpos (.*), (\d+;))"), "getpos (*)$1, t$2"},
+      {std::regex(R"((ray_intersection .*)\+(.*)\])"), "$1], $2"},
+      {std::regex(R"(\bstlw\.\w )"), "stlw.* "},
+      {std::regex(R"(\bldlw (\S+) )"), "ldlw.* $1 l"},
       {std::regex(R"(\b(ds[xy]pp) )"), "$1*(*)"},
       {std::regex(R"(\b(resinfo|resfmt|reslayout) )"), "$1.* "},
       {std::regex(R"(\[)"), "\\["},
@@ -325,8 +330,10 @@ encodeAndCompare(KGPUInstrEncoder *, const MachineInstr &) asm(
 Optional<uint64_t> encodeAndCompare(KGPUInstrEncoder *Encoder,
                                     const MachineInstr &MI) {
   const Optional<uint64_t> Word = encode(Encoder, MI);
-  // The assembly language only supports this on Mk6.
-  if (MI.getOpcode() == TREE_TRAVERSAL && Generation != Mk6)
+  // The assembly language only supports these on Mk6.
+  if ((MI.getOpcode() == TREE_TRAVERSAL ||
+       MI.getOpcode() == RAY_INTERSECTION) &&
+      Generation != Mk6)
     return Word;
   if (Word)
     checkOperands(MI, *Word);
