@@ -110,13 +110,25 @@ static bool isRootOnlyForDivisions(const Value *Y) {
 }
 
 /// Without optimisations, Clang stores the literal of a vector, and loads it
-/// for the division. Returns the literal then, else \p Y.
+/// for the division. A vector of three elements is stored as one of four.
+/// Returns the literal then, else \p Y.
 static Value *findLiteral(Value *Y) {
+  if (auto *Shuffle = dyn_cast<ShuffleVectorInst>(Y)) {
+    auto *Literal = dyn_cast<Constant>(findLiteral(Shuffle->getOperand(0)));
+    auto *Other = dyn_cast<UndefValue>(Shuffle->getOperand(1));
+    return Literal && Other ? ConstantExpr::getShuffleVector(
+                                  Literal, Other, Shuffle->getShuffleMask())
+                            : Y;
+  }
   auto *Load = dyn_cast<LoadInst>(Y);
-  auto *Store = dyn_cast_or_null<StoreInst>(
-      Load ? Load->getPrevNonDebugInstruction() : nullptr);
+  Instruction *Previous = Load;
+  do
+    Previous = Previous ? Previous->getPrevNonDebugInstruction() : nullptr;
+  while (isa_and_nonnull<BitCastInst>(Previous));
+  auto *Store = dyn_cast_or_null<StoreInst>(Previous);
   if (!Store || !Load->isSimple() ||
-      Store->getPointerOperand() != Load->getPointerOperand())
+      Store->getPointerOperand()->stripPointerCasts() !=
+          Load->getPointerOperand()->stripPointerCasts())
     return Y;
   Value *Literal = Store->getValueOperand();
   return isa<Constant>(Literal) && Literal->getType() == Y->getType() ? Literal

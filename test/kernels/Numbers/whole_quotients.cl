@@ -9,8 +9,8 @@ kernel void whole_quotients(global int *out, global const int *counts)
     int n = counts[i];
     out[6 * i] = exact(60 * n / 60.0f);
     out[6 * i + 1] = (int)half_divide(-1920 * n, -1920.0f);
-    float2 q = (float2)(26, -61) * n / (float2)(13, 61);
-    out[6 * i + 2] = exact(q.x) == -2 * exact(q.y) ? exact(-q.y) : -1;
+    float3 q = (float3)(26, -61, 438) * n / (float3)(13, 61, 219);
+    out[6 * i + 2] = exact(q.x) == -2 * exact(q.y) && q.x == q.z ? exact(-q.y) : -1;
     float x = 0.9375f * n;
     x /= 0.9375f;
     out[6 * i + 3] = exact(x);
