@@ -3,7 +3,7 @@
 #ifndef KCLC_UNIT_MODEL_WORDS_H
 #define KCLC_UNIT_MODEL_WORDS_H
 
-#include "Word.h"
+#include "Decode/Word.h"
 
 namespace model {
 
