@@ -5,8 +5,9 @@
 //   run-shader vertex.ll geometry.ll [pixel.ll]         what triangles become
 //   run-shader vertex.ll hull.ll domain.ll [pixel.ll]   a surface of patches
 //
-// The waves of the vertex shader continue with the geometry or hull shader,
-// whose inputs have to be in the registers that the vertex shader has left. The
+// A geometry shader can also follow the domain shader. The waves of the vertex
+// or domain shader continue with the geometry or hull shader, whose inputs have
+// to be in the registers that the previous shader has left. The
 // comments in Stages/GeometryRun.cpp and Stages/TessellationRun.cpp say which
 // built-in inputs there are.
 //

@@ -1,4 +1,4 @@
-//===- GeometryRun.cpp - Run a vertex and a geometry shader ---------------===//
+//===- GeometryRun.cpp - Run a geometry shader after another one ----------===//
 //
 // The geometry shader runs once for each vertex that it may emit. It is called
 // with the number of the vertex, and emits only that one: all lanes together
@@ -11,8 +11,7 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "PrimitiveLanes.h"
-#include "ShaderRuns.h"
+#include "GeometryRun.h"
 
 using namespace llvm;
 using namespace model;
@@ -51,23 +50,20 @@ static void addStrips(ArrayRef<EmittedVertex> Emitted,
   }
 }
 
-std::string model::runGeometry(Shader &ForVertices, Shader &ForPrimitives,
-                               const ShaderOutput &Out,
-                               std::vector<Triangle> &Result) {
-  constexpr unsigned NumPrimitives = 2;
-  const PrimitiveLanes Primitive = {
-      ForPrimitives.StageWords[NumInputVertices],
-      ForPrimitives.StageWords[MaxOutputVertices]};
+GeometryRun::GeometryRun(Shader &ForVertices, Shader &ForPrimitives,
+                         unsigned NumPrimitives)
+    : ForVertices(ForVertices), ForPrimitives(ForPrimitives),
+      NumPrimitives(NumPrimitives),
+      Primitive{ForPrimitives.StageWords[NumInputVertices],
+                ForPrimitives.StageWords[MaxOutputVertices]} {}
+
+std::string GeometryRun::run(GetInput Input, GlobalMemory &Memory,
+                             const ShaderOutput &Out,
+                             std::vector<Triangle> &Result) const {
   if (!Primitive.NumInputs || !Primitive.NumOutputs)
     return ForPrimitives.File + " has no vertices in __kstr_GSMetaInfo";
   const GroupLanes Lanes = Primitive.getGroup(NumPrimitives);
-  GlobalMemory Memory(false);
-  for (Shader *S : {&ForVertices, &ForPrimitives})
-    bindVertexResources(*S, Memory);
   std::vector<EmittedVertex> Emitted(Lanes.Count);
-  const auto Input = [&](const ShaderSymbol &S, unsigned C, unsigned L) {
-    return Primitive.getInput(S, C, L);
-  };
   const auto Output = [&](const ShaderSymbol &S, unsigned C, unsigned L,
                           uint32_t Value) {
     if (S.Usage == ShaderSymbol::MiscOutput)
@@ -96,4 +92,17 @@ std::string model::runGeometry(Shader &ForVertices, Shader &ForPrimitives,
                                           Primitive.NumOutputs),
               Result);
   return "";
+}
+
+std::string model::runGeometry(Shader &ForVertices, Shader &ForPrimitives,
+                               const ShaderOutput &Out,
+                               std::vector<Triangle> &Result) {
+  const GeometryRun Run(ForVertices, ForPrimitives, /*NumPrimitives=*/2);
+  GlobalMemory Memory(false);
+  for (Shader *S : {&ForVertices, &ForPrimitives})
+    bindVertexResources(*S, Memory);
+  const auto Input = [&](const ShaderSymbol &S, unsigned C, unsigned L) {
+    return Run.getLanes().getInput(S, C, L);
+  };
+  return Run.run(Input, Memory, Out, Result);
 }

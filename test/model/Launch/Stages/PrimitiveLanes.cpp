@@ -20,7 +20,7 @@ GroupLanes PrimitiveLanes::getGroup(unsigned NumPrimitives) const {
 uint32_t PrimitiveLanes::getInput(const ShaderSymbol &S, unsigned Component,
                                   unsigned Lane) const {
   const unsigned InGroup = Lane / getCount(), Vertex = getVertex(Lane),
-                 Primitive = FirstPrimitive + InGroup,
+                 Primitive = getPrimitive(Lane),
                  InputVertex = Primitive * NumInputs + Vertex;
   switch (S.Usage) {
   case ShaderSymbol::MiscInput:

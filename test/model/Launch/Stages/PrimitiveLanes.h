@@ -1,8 +1,8 @@
 //===- PrimitiveLanes.h - The lanes that execute two stages -----*- C++ -*-===//
 //
-// Each primitive or patch has a range of lanes, in which the vertex shader runs
-// once for each vertex, and then the next shader once for each vertex that it
-// may produce.
+// Each primitive or patch has a range of lanes, in which the first shader runs
+// once for each vertex, and then the next one once for each vertex that it may
+// produce.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,6 +16,9 @@ namespace model {
 struct PrimitiveLanes {
   unsigned getCount() const { return std::max(NumInputs, NumOutputs); }
   unsigned getVertex(unsigned Lane) const { return Lane % getCount(); }
+  unsigned getPrimitive(unsigned Lane) const {
+    return FirstPrimitive + Lane / getCount();
+  }
   /// Returns the lanes of \p NumPrimitives, in at least two waves.
   GroupLanes getGroup(unsigned NumPrimitives) const;
   /// Returns the value of a vertex shader's input:

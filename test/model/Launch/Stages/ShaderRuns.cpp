@@ -30,9 +30,11 @@ static std::string runPrimitives(MutableArrayRef<Shader> Shaders,
   if (Shaders.size() == 2 && Shaders[0].TheStage == Stage::Vertex &&
       Shaders[1].TheStage == Stage::Geometry)
     return runGeometry(Shaders[0], Shaders[1], Out, Result);
-  if (Shaders.size() == 3 && Shaders[0].TheStage == Stage::Vertex &&
+  if (Shaders.size() >= 3 && Shaders[0].TheStage == Stage::Vertex &&
       Shaders[1].TheStage == Stage::Hull &&
-      Shaders[2].TheStage == Stage::Domain)
+      Shaders[2].TheStage == Stage::Domain &&
+      (Shaders.size() == 3 ||
+       (Shaders.size() == 4 && Shaders[3].TheStage == Stage::Geometry)))
     return runTessellation(Shaders, Out, Result);
   return "running these stages in this order is not supported";
 }

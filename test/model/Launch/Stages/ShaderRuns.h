@@ -59,8 +59,9 @@ std::string runVertices(Shader &S, const ShaderOutput &Out, Triangle &Result);
 std::string runGeometry(Shader &ForVertices, Shader &ForPrimitives,
                         const ShaderOutput &Out, std::vector<Triangle> &Result);
 
-/// Runs a vertex, a hull and a domain shader for four patches, and prints the
-/// outputs of the vertices into which the patches are divided.
+/// Runs a vertex, a hull and a domain shader for four patches, and a geometry
+/// shader if there is one for the triangles into which the patches are divided.
+/// Prints the outputs of their vertices.
 std::string runTessellation(llvm::MutableArrayRef<Shader> Shaders,
                             const ShaderOutput &Out,
                             std::vector<Triangle> &Result);

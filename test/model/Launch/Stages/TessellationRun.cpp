@@ -15,6 +15,7 @@
 //
 //   DOMAIN        the coordinates in the patch: u, v, and 1 - u - v
 //   PRIMITIVEID   the number of the patch
+//   MISCINPUT     as in PrimitiveLanes.h, if a geometry shader follows
 //
 // The model divides triangular patches evenly, by the factor of the inside. It
 // drops a patch if an edge has no positive factor.
@@ -22,8 +23,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Arithmetic.h"
-#include "PrimitiveLanes.h"
-#include "ShaderRuns.h"
+#include "GeometryRun.h"
 #include "llvm/Support/Format.h"
 #include <cmath>
 
@@ -64,6 +64,12 @@ private:
 
 /// A vertex into which a patch is divided.
 struct DomainPoint {
+  uint32_t getInput(const ShaderSymbol &S, unsigned Component) const {
+    return S.Usage == ShaderSymbol::PrimitiveId
+               ? Patch
+               : asBits(Coordinates[Component]);
+  }
+
   unsigned Patch;
   float Coordinates[3];
 };
@@ -159,6 +165,22 @@ static std::string runPatches(Shader &ForVertices, Shader &ForPatches,
   return Problem;
 }
 
+/// Runs a geometry shader for the triangles of \p Points.
+static std::string emitPrimitives(Shader &ForPoints, Shader &ForPrimitives,
+                                  ArrayRef<DomainPoint> Points,
+                                  GlobalMemory &Memory, const ShaderOutput &Out,
+                                  std::vector<Triangle> &Result) {
+  const GeometryRun Run(ForPoints, ForPrimitives, Points.size() / 3);
+  const PrimitiveLanes &Lanes = Run.getLanes();
+  const auto Input = [&](const ShaderSymbol &S, unsigned C, unsigned L) {
+    if (S.Usage == ShaderSymbol::MiscInput)
+      return Lanes.getInput(S, C, L);
+    return Points[3 * Lanes.getPrimitive(L) + Lanes.getVertex(L) % 3].getInput(
+        S, C);
+  };
+  return Run.run(Input, Memory, Out, Result);
+}
+
 std::string model::runTessellation(MutableArrayRef<Shader> Shaders,
                                    const ShaderOutput &Out,
                                    std::vector<Triangle> &Result) {
@@ -180,10 +202,10 @@ std::string model::runTessellation(MutableArrayRef<Shader> Shaders,
 
   const std::vector<DomainPoint> Points =
       tessellate(Patches, asFloat(Hull.StageWords[LargestFactor]), Out.OS);
+  if (Shaders.size() > 3)
+    return emitPrimitives(ForPoints, Shaders[3], Points, Memory, Out, Result);
   const auto Input = [&](const ShaderSymbol &S, unsigned C, unsigned L) {
-    return S.Usage == ShaderSymbol::PrimitiveId
-               ? Points[L].Patch
-               : asBits(Points[L].Coordinates[C]);
+    return Points[L].getInput(S, C);
   };
   std::vector<Vertex> Vertices(Points.size());
   const auto Output = [&](const ShaderSymbol &S, unsigned C, unsigned L,
