@@ -20,11 +20,11 @@ static std::string getRegister(const ShaderSymbol &S) {
 
 /// Returns an error message if two inputs have the same register.
 static std::string checkInputs(const Shader &S) {
-  std::set<unsigned> Taken;
+  std::set<std::pair<bool, unsigned>> Taken;
   for (const ShaderSymbol &Input : S.Inputs)
     for (unsigned C = Input.FirstInUse;
          !Input.IsInterpolated && C < Input.NumComponents; ++C)
-      if (!Taken.insert(Input.Register + C).second)
+      if (!Taken.insert({Input.IsHalf, Input.Register + C}).second)
         return Input.Name + " has the same register as another input";
   return "";
 }
@@ -199,11 +199,12 @@ void ChainedWave::getOutputs(SetOutput Output) const {
   // The shader may only start the next one in some waves.
   if (Position + 1 != Chain.size())
     return;
+  const LaneMask Executing = getLanes();
   for (const ShaderSymbol &S : Chain.back()->Outputs)
     for (unsigned C = 0; C < S.NumComponents; ++C)
       for (unsigned L = 0; L < Count; ++L)
         if (const llvm::Optional<uint32_t> Bits = S.read(*W, C, L);
-            Bits && !W->isDiscarded(L))
+            Bits && (Executing >> L & 1) && !W->isDiscarded(L))
           Output(S, C, First + L, S.decode(*Bits));
 }
 

@@ -35,8 +35,8 @@ struct GroupLanes {
 };
 
 /// Runs \p Chain on a group of waves, which start with the first shader.
-/// \p Output isn't called for discarded lanes. Returns an error message, or an
-/// empty string.
+/// \p Output isn't called for lanes that are discarded or don't execute the
+/// last shader. Returns an error message, or an empty string.
 std::string runChain(llvm::ArrayRef<Shader *> Chain, const GroupLanes &Lanes,
                      GetInput Input, SetOutput Output, GlobalMemory &Memory,
                      llvm::raw_ostream *Trace = nullptr);

@@ -30,7 +30,7 @@ namespace {
 /// What a lane of the geometry shader emits.
 struct EmittedVertex {
   enum : uint32_t { Exists = 1, EndsStrip = 2 };
-  uint32_t Flags = Exists;
+  uint32_t Flags = 0;
   Vertex V;
 };
 } // namespace
@@ -64,6 +64,9 @@ std::string GeometryRun::run(GetInput Input, GlobalMemory &Memory,
     return ForPrimitives.File + " has no vertices in __kstr_GSMetaInfo";
   const GroupLanes Lanes = Primitive.getGroup(NumPrimitives);
   std::vector<EmittedVertex> Emitted(Lanes.Count);
+  for (unsigned L = 0; L < Lanes.Count; ++L)
+    if (Primitive.getVertex(L) < Primitive.NumOutputs)
+      Emitted[L].Flags = EmittedVertex::Exists;
   const auto Output = [&](const ShaderSymbol &S, unsigned C, unsigned L,
                           uint32_t Value) {
     if (S.Usage == ShaderSymbol::MiscOutput)
