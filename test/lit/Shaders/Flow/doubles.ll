@@ -1,6 +1,7 @@
 ; Double precision, which no GPU supports.
 ; With n = i + 1, r is the sum of n / 3 * k - 0.1 for k = 1 to 4, halved if it is less
-; than 30, plus the integer part of n * 1e10 / 7. Each work-item stores 16 bits of r.
+; than 30, plus the integer part of n * 1e10 / 7. Each work-item stores 16 bits of r, which
+; it has passed through local memory, as one stage does to the next.
 ; RUN: %compute %s | FileCheck %s
 ; RUN: run-shader -O0 --head=%heads/compute.ll %s | FileCheck %s
 
@@ -15,6 +16,7 @@
 ; RUN: not run-shader --head=%heads/compute.ll %t.ll 2>&1 | FileCheck %s --check-prefix=ROOT
 ; ROOT: error: Function 'part' uses 'llvm.sqrt.f64' in double precision, which is not supported
 
+@passed = internal addrspace(3) global [128 x double] undef
 @factors = internal constant [5 x double] [double 0.0, double 1.0, double 2.0, double 3.0, double 4.0]
 
 define internal double @part(double %third, i32 %k) noinline {
@@ -51,7 +53,12 @@ done:
   %seventh = fdiv double %large, 7.000000e+00
   %whole = fptosi double %seventh to i64
   %back = sitofp i64 %whole to double
-  %r = fadd double %chosen, %back
+  %computed = fadd double %chosen, %back
+  %to = getelementptr [128 x double], [128 x double] addrspace(3)* @passed, i32 0, i32 %i
+  call void @llvm.kgpu.fstlw.p3f64.f64(double addrspace(3)* %to, double %computed)
+  %offset = ptrtoint double addrspace(3)* %to to i32
+  %from = inttoptr i32 %offset to i32*
+  %r = call double @llvm.kgpu.fldlw.f64(i32* %from, i32 0)
 
   %bits = bitcast double %r to i64
   %which = and i32 %i, 3
@@ -64,3 +71,6 @@ done:
   call void @result(float %y)
   ret void
 }
+
+declare void @llvm.kgpu.fstlw.p3f64.f64(double addrspace(3)*, double)
+declare double @llvm.kgpu.fldlw.f64(i32*, i32)
