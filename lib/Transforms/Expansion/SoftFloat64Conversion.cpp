@@ -344,6 +344,8 @@ static unsigned getIntegerStore(unsigned Id) {
     return Intrinsic::kgpu_stlw;
   case Intrinsic::kgpu_global_fset_reg:
     return Intrinsic::kgpu_global_iset_reg;
+  case Intrinsic::kgpu_global_scalar_fset_reg:
+    return Intrinsic::kgpu_global_scalar_iset_reg;
   default:
     return 0;
   }

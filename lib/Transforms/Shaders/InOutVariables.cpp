@@ -125,6 +125,9 @@ static void copy(IRBuilder<> &B, GlobalVariable &From, GlobalVariable &To,
   while (T->isArrayTy())
     T = T->getArrayElementType();
   T = T->getScalarType();
+  // An earlier pass has replaced doubles by their bits.
+  if (T->isDoubleTy())
+    T = B.getInt64Ty();
   const unsigned Size = T->getPrimitiveSizeInBits() == 64 ? 2 : 1;
   for (unsigned N = 0; N + Size <= NumRegisters; N += Size)
     write(B, To, read(B, From, T, N), N);
