@@ -52,7 +52,7 @@ define <2 x float> @mixed(<2 x float> %x) {
 ; CHECK-LABEL: define void @bytes(
 ; CHECK-NOT:     fadd
 ; CHECK:         ret
-define void @bytes(<4 x i8> %pixel, i1 %c, float addrspace(1)* %out) {
+define void @bytes(<4 x i8> %pixel, i1 %c, float addrspace(1)* %out) "kgpu.attr"="kernel" {
   %variable = alloca float
   %p = uitofp <4 x i8> %pixel to <4 x float>
   %x = extractelement <4 x float> %p, i32 1
