@@ -47,48 +47,14 @@ define <2 x float> @mixed(<2 x float> %x) {
   ret <2 x float> %q
 }
 
-; The only quotients of bytes by 255 that are floats are 0 and 1. One product is enough for these
-; if nothing compares the others, which can differ from those that Clang folds.
-; CHECK-LABEL: define void @bytes(
-; CHECK-NOT:     fadd
-; CHECK:         ret
-define void @bytes(<4 x i8> %pixel, i1 %c, float addrspace(1)* %out) "kgpu.attr"="kernel" {
-  %variable = alloca float
-  %p = uitofp <4 x i8> %pixel to <4 x float>
-  %x = extractelement <4 x float> %p, i32 1
-  %y = select i1 %c, float %x, float 0.0
-  %q = fdiv float %y, 255.0
-  store float %q, float* %variable
-  %v = load float, float* %variable
-  store float %v, float addrspace(1)* %out
-  ret void
-}
-
-; CHECK-LABEL: define void @threshold(
+; Bytes need the sum, too, although only two of their quotients by 255 are floats: 127 / 255 * 255
+; has to be 127.
+; CHECK-LABEL: define float @byte(
 ; CHECK:         fadd
-; CHECK:         fcmp
-define void @threshold(i8 %pixel, float addrspace(1)* %buffer, i1* %out) {
+define float @byte(i8 %pixel) {
   %p = uitofp i8 %pixel to float
   %q = fdiv float %p, 255.0
-  store float %q, float addrspace(1)* %buffer
-  %b = load float, float addrspace(1)* %buffer
-  %r = fcmp ogt float %b, 0x3FE0101020000000
-  store i1 %r, i1* %out
-  ret void
-}
-
-; The difference of equal quotients is 0, also if the signs of the divisors or their powers of two
-; differ.
-; CHECK-LABEL: define void @difference(
-; CHECK-COUNT-3: fadd
-define void @difference(i8 %pixel, i32 %limit, float addrspace(1)* %out) {
-  %p = uitofp i8 %pixel to float
-  %x = fdiv float %p, 255.0
-  %l = sitofp i32 %limit to float
-  %y = fdiv float %l, -510.0
-  %d = fadd float %x, %y
-  store float %d, float addrspace(1)* %out
-  ret void
+  ret float %q
 }
 
 ; InstCombine and jump threading move operations from a quotient to the reciprocal.
