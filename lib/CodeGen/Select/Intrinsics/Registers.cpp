@@ -30,13 +30,17 @@ static const GlobalVariable &getReadGlobal(const CallInst &I) {
 }
 
 Register KGPUFastISel::getRegForGetRegIntrinsic(const CallInst &I) {
-  // A constant component shares the register of the global.
-  Register First = getRegForGlobalWithMetadata(getReadGlobal(I));
+  const GlobalVariable &G = getReadGlobal(I);
+  Register First = getRegForGlobalWithMetadata(G);
   KCLC_ASSERT(First && "No metadata generated for symbol");
+  // A constant component shares the register of the global. Inputs that are
+  // only interpolated have none.
   auto *Index =
       dyn_cast<ConstantInt>(I.getArgOperand(KGPU::global_iget_reg::Index));
-  Register Reg = Index ? next(First, Index->getZExtValue())
-                       : createResultReg(getRegClassFor(I.getType()));
+  const bool IsShared =
+      Index && GlobalInfoMap[&G].Symbol.Category != LGT_INTERPOLATED;
+  Register Reg = IsShared ? next(First, Index->getZExtValue())
+                          : createResultReg(getRegClassFor(I.getType()));
   UpdateValueMap(&I, Reg);
   return Reg;
 }
@@ -55,22 +59,24 @@ bool llvm::KGPUSelectGetRegIntrinsic(KGPUFastISel &S, const CallInst &I,
   Register First = S.getRegForGlobalWithMetadata(G);
   KCLC_ASSERT(First && "No metadata generated for symbol");
   KGPU::KGPUGregInfo Record;
-  KCLC_ASSERT(S.GpuTM.Globals.getGregInfofromGregMap(&G, Record) &&
-              "cannot compute gv size for relative getreg (no gv info)");
+  const bool HasRecord = S.GpuTM.Globals.getGregInfofromGregMap(&G, Record);
   Register Dst = S.getKGPURegForValue(&I);
   if (auto *Index = dyn_cast<ConstantInt>(
           I.getArgOperand(KGPU::global_iget_reg::Index))) {
     Register Src = next(First, Index->getZExtValue());
-    if (Dst != Src)
-      for (unsigned N = 0, E = getNumElementsForVT(VT); N != E; ++N)
-        // Interpolations of an input use its slot instead of its value.
-        if (Record.Kind == LGT_INTERPOLATED)
-          S.emit(TargetOpcode::IMPLICIT_DEF).addDef(Dst + N);
-        else
-          S.emit(S.getMovOpc(VT), Dst + N, {next(Src, N)}, Mod::Default);
+    if (Dst == Src)
+      return true;
+    for (unsigned N = 0, E = getNumElementsForVT(VT); N != E; ++N)
+      // Interpolations of an input use its slot instead of its value.
+      if (Record.Kind == LGT_INTERPOLATED)
+        S.emit(TargetOpcode::IMPLICIT_DEF).addDef(Dst + N);
+      else
+        S.emit(S.getMovOpc(VT), Dst + N, {next(Src, N)}, Mod::Default);
     return true;
   }
 
+  KCLC_ASSERT(HasRecord &&
+              "cannot compute gv size for relative getreg (no gv info)");
   const Value *Index = I.getArgOperand(KGPU::global_iget_reg::Index);
   int Offset = 0;
   if (canFoldOffset(I, Index)) {
