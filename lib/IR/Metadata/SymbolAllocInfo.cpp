@@ -80,6 +80,25 @@ void KGPUSymbolAllocInfo::getSymbolMetadata(const MDNode *MD,
         Out.Components.push_back(List->getElementAsInteger(I));
 }
 
+Optional<unsigned> KGPUSymbolAllocInfo::findRecord(const NamedMDNode &Symbols,
+                                                   const GlobalVariable &G) {
+  for (unsigned N = 0; N != Symbols.getNumOperands(); ++N)
+    if (getVariable(*Symbols.getOperand(N)) == &G)
+      return N;
+  return None;
+}
+
+std::pair<Type *, unsigned> llvm::getComponents(const GlobalVariable &G) {
+  Type *Ty = G.getValueType();
+  unsigned Count = 1;
+  for (; Ty->isArrayTy(); Ty = Ty->getArrayElementType())
+    Count *= Ty->getArrayNumElements();
+  if (const auto *Vector = dyn_cast<FixedVectorType>(Ty))
+    Count *= Vector->getNumElements();
+  Ty = Ty->getScalarType();
+  return {Ty->isDoubleTy() ? Type::getInt64Ty(Ty->getContext()) : Ty, Count};
+}
+
 bool llvm::isConstantSymbol(const Value &Variable) {
   const auto *G = dyn_cast<GlobalVariable>(Variable.stripPointerCasts());
   if (!G || !G->getParent())

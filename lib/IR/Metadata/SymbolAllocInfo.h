@@ -11,6 +11,7 @@
 #define KCLC_IR_METADATA_SYMBOLALLOCINFO_H
 
 #include "Support/BitField.h"
+#include "llvm/ADT/Optional.h"
 #include "llvm/ADT/SmallVector.h"
 
 namespace llvm {
@@ -18,6 +19,8 @@ class GlobalVariable;
 class LLVMContext;
 class MDNode;
 class Module;
+class NamedMDNode;
+class Type;
 
 /// Categories of symbols. Those without a name are only used by drivers.
 enum LLVM_Global_Type : uint32_t {
@@ -104,7 +107,14 @@ struct KGPUSymbolAllocInfo {
   /// Cheaper than reading the whole record.
   static const GlobalVariable *getVariable(const MDNode &Record);
   static unsigned getCategory(const MDNode &Record);
+  /// Returns the index of the record of \p G in \p Symbols, if there is one.
+  static Optional<unsigned> findRecord(const NamedMDNode &Symbols,
+                                       const GlobalVariable &G);
 };
+
+/// Returns the type of the components of \p G, and their number. Those of
+/// doubles are their bits, as after the expansion of double precision.
+std::pair<Type *, unsigned> getComponents(const GlobalVariable &G);
 
 /// Whether \p Variable is in constant registers and thus uniform, such as a
 /// uniform variable of a shader.
