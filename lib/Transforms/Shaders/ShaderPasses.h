@@ -16,8 +16,9 @@ class ModulePass;
 /// blocks in source order.
 ModulePass *createLoopGateInsertionPass();
 
-/// Initialises outputs that are also inputs. Requires that only entry functions
-/// use them, and has to run before their accesses are lowered.
+/// Lowers the intrinsics of the random seed, and initialises outputs that are
+/// also inputs, such as that seed. Requires that only entry functions use them,
+/// and has to run before their accesses are lowered.
 ModulePass *createInOutVariablesPass();
 
 /// Writes each component of an output once, before the return. Needs a single
@@ -46,6 +47,10 @@ ModulePass *createQuadOperationsPass();
 /// Makes computed vector indexes count registers, as constant ones do. Has to
 /// run before passes that may fold an index.
 ModulePass *createIndexedVectorsPass();
+
+/// Converts the pointers of stores to wave-local memory to local ones. Has to
+/// run before passes that use alias analysis.
+ModulePass *createWaveLocalStoresPass();
 
 /// Moves private global variables into the entry functions. Needs the module as
 /// the driver passes it. Its output needs SROA and simplification.
