@@ -7,9 +7,9 @@
 //
 // A geometry shader can also follow the domain shader. The waves of the vertex
 // or domain shader continue with the geometry or hull shader, whose inputs have
-// to be in the registers that the previous shader has left. The
-// comments in Stages/GeometryRun.cpp and Stages/TessellationRun.cpp say which
-// built-in inputs there are.
+// to be in the registers that the previous shader has left. The comments in
+// Stages/GeometryRun.cpp and Stages/TessellationRun.cpp say which built-in
+// inputs there are.
 //
 // The files contain IR, as graphics drivers pass it to the back end, or
 // assembly text if they are named .asm. --assembly writes a compiled shader as

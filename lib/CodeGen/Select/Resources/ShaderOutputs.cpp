@@ -51,7 +51,8 @@ static bool isReached(const MachineBasicBlock &MBB) {
 }
 
 /// Returns the block at whose end the outputs have to be complete: \p End, or
-/// the block before it in which some waves continue with the next stage.
+/// the one that branches around it if only some waves continue with the next
+/// stage.
 static MachineBasicBlock &getOutputBlock(MachineBasicBlock &End) {
   for (MachineBasicBlock *Pred : End.predecessors())
     if (any_of(Pred->terminators(), [](const MachineInstr &I) {

@@ -19,7 +19,8 @@ struct PrimitiveLanes {
   unsigned getPrimitive(unsigned Lane) const {
     return FirstPrimitive + Lane / getCount();
   }
-  /// Returns the lanes of \p NumPrimitives, in at least two waves.
+  /// Returns the lanes of \p NumPrimitives. More than two are in at least two
+  /// waves.
   GroupLanes getGroup(unsigned NumPrimitives) const;
   /// Returns the value of a vertex shader's input:
   ///   MISCINPUT     the number of the vertex, and 256 times that of the

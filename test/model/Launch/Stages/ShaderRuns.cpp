@@ -24,6 +24,8 @@ static std::string runPrimitives(MutableArrayRef<Shader> Shaders,
                                  const ShaderOutput &Out,
                                  std::vector<Triangle> &Result) {
   if (Shaders.size() == 1) {
+    if (Shaders[0].TheStage == Stage::Pixel)
+      return "a pixel shader needs a vertex shader before it";
     Result.resize(1);
     return runVertices(Shaders[0], Out, Result[0]);
   }
