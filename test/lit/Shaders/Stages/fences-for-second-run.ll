@@ -1,5 +1,6 @@
-; A tiled renderer executes this shader twice, and the second run reads what the first one has
-; written. So a fence is before each end, and before some waves continue with the next stage.
+; With `kgpu_render_same_as_binning` and option 86, the driver executes the shader twice, and
+; the second run reads what the first one has written. So a fence is before each end, also
+; before some waves continue with the next stage.
 ; RUN: run-shader --set=86=1 --assembly %s | FileCheck %s
 ; CHECK:      stg
 ; CHECK:      fence.g
