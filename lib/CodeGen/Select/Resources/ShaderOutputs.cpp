@@ -51,7 +51,7 @@ static bool isReached(const MachineBasicBlock &MBB) {
 }
 
 /// Returns the block at whose end the outputs have to be complete: \p End, or
-/// the one that branches around it if only some waves continue with the next
+/// the one before the block in which only some waves continue with the next
 /// stage.
 static MachineBasicBlock &getOutputBlock(MachineBasicBlock &End) {
   for (MachineBasicBlock *Pred : End.predecessors())
