@@ -22,7 +22,7 @@ inline MachineInstr &insertNop(MachineBasicBlock &MBB,
 }
 
 /// Moves the join point, if any, from \p MI to \p Nop, the new instruction
-/// before it: lanes have to reconverge before the NOP waits.
+/// before it: lanes have to reconverge before it waits.
 inline void moveJoinPoint(MachineInstr &MI, MachineInstr &Nop) {
   if (!KGPUInstrInfo::carriesJoinPointBit(KGPUInstrInfo::getModifierVal(MI)))
     return;

@@ -84,15 +84,16 @@ static void performCBUAVWriteWA(MachineFunction &MF) {
   for (MachineBasicBlock &MBB : MF) {
     HasWritten =
         HasWritten || any_of(MBB, [](const MachineInstr &MI) {
-          return LDSTInstrInfo::isSTIB(MI) || Info::isSTG(MI) ||
+          return LDSTInstrInfo::isSTIB(MI) || Info::isSTG(MI) || MI.isCall() ||
                  (Info::isAtomicInstruction(MI) && Info::isLDSTWithOOB(MI));
         });
     if (!HasWritten || MBB.empty() || !InstrKind(MBB.back()).is(END, CHSH))
       continue;
     MachineInstr &End = *MBB.getFirstTerminator();
-    BuildMI(MBB, End, End.getDebugLoc(),
-            MF.getSubtarget().getInstrInfo()->get(FENCEg))
-        .addImm(Mod::Default);
+    MachineInstr *Fence = BuildMI(MBB, End, End.getDebugLoc(),
+                                  MF.getSubtarget().getInstrInfo()->get(FENCEg))
+                              .addImm(Mod::Default);
+    moveJoinPoint(End, *Fence);
     insertNopBefore(End, Mod::Default | LongSync);
   }
 }
