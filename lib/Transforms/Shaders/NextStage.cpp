@@ -72,8 +72,13 @@ bool NextStageReturns::runOnFunction(Function &F) {
       for (BasicBlock *Next : depth_first_ext(&BB, Visited))
         if (isa<UnreachableInst>(Next->getTerminator()))
           Ends.push_back(Next->getTerminator());
+  // Functions that the driver has inlined can have results.
+  Type *Result = F.getReturnType();
   for (Instruction *End : Ends)
-    ReplaceInstWithInst(End, ReturnInst::Create(F.getContext()));
+    ReplaceInstWithInst(
+        End, ReturnInst::Create(F.getContext(), Result->isVoidTy()
+                                                    ? nullptr
+                                                    : UndefValue::get(Result)));
   return !Ends.empty();
 }
 
