@@ -80,12 +80,12 @@ void KGPUSymbolAllocInfo::getSymbolMetadata(const MDNode *MD,
         Out.Components.push_back(List->getElementAsInteger(I));
 }
 
-Optional<unsigned> KGPUSymbolAllocInfo::findRecord(const NamedMDNode &Symbols,
-                                                   const GlobalVariable &G) {
-  for (unsigned N = 0; N != Symbols.getNumOperands(); ++N)
-    if (getVariable(*Symbols.getOperand(N)) == &G)
-      return N;
-  return None;
+const MDNode *KGPUSymbolAllocInfo::findRecord(const NamedMDNode &Symbols,
+                                              const GlobalVariable &G) {
+  for (const MDNode *Record : Symbols.operands())
+    if (getVariable(*Record) == &G)
+      return Record;
+  return nullptr;
 }
 
 std::pair<Type *, unsigned> llvm::getComponents(const GlobalVariable &G) {

@@ -11,7 +11,6 @@
 #define KCLC_IR_METADATA_SYMBOLALLOCINFO_H
 
 #include "Support/BitField.h"
-#include "llvm/ADT/Optional.h"
 #include "llvm/ADT/SmallVector.h"
 
 namespace llvm {
@@ -107,9 +106,9 @@ struct KGPUSymbolAllocInfo {
   /// Cheaper than reading the whole record.
   static const GlobalVariable *getVariable(const MDNode &Record);
   static unsigned getCategory(const MDNode &Record);
-  /// Returns the index of the record of \p G in \p Symbols, if there is one.
-  static Optional<unsigned> findRecord(const NamedMDNode &Symbols,
-                                       const GlobalVariable &G);
+  /// Returns the record of \p G in \p Symbols, or null.
+  static const MDNode *findRecord(const NamedMDNode &Symbols,
+                                  const GlobalVariable &G);
 };
 
 /// Returns the type of the components of \p G, and their number. Those of

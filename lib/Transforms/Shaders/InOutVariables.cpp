@@ -107,10 +107,8 @@ static GlobalVariable &separateInput(const GlobalVariable &G,
   Inputs.setOperand(N, replaceVariable(*Inputs.getOperand(N), *Input));
   // Registers that the module assigns to the variable are those of both.
   if (NamedMDNode *Mapping = M.getNamedMetadata("kgpu.gv.mapping"))
-    if (const Optional<unsigned> Place =
-            KGPUSymbolAllocInfo::findRecord(*Mapping, G))
-      Mapping->addOperand(
-          replaceVariable(*Mapping->getOperand(*Place), *Input));
+    if (const MDNode *Place = KGPUSymbolAllocInfo::findRecord(*Mapping, G))
+      Mapping->addOperand(replaceVariable(*Place, *Input));
   return *Input;
 }
 
@@ -132,9 +130,9 @@ bool InOutVariables::runOnModule(Module &M) {
     KGPUSymbolAllocInfo::getSymbolMetadata(Inputs->getOperand(N), In);
     if (!isInRegisters(In))
       continue;
-    if (const Optional<unsigned> Output =
+    if (const MDNode *Output =
             KGPUSymbolAllocInfo::findRecord(*Outputs, *In.Var))
-      KGPUSymbolAllocInfo::getSymbolMetadata(Outputs->getOperand(*Output), Out);
+      KGPUSymbolAllocInfo::getSymbolMetadata(Output, Out);
     SetVector<Function *> Users;
     KGPU::addUsingFunctions(*In.Var, Users);
     if (Users.empty() || !isInRegisters(Out))

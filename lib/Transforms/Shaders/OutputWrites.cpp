@@ -197,12 +197,12 @@ void Outputs::replaceRead(CallInst &Read, GlobalVariable &G) {
 static unsigned countReturnedRegisters(const GlobalVariable &G) {
   const NamedMDNode *Outputs =
       G.getParent()->getNamedMetadata("kgpu.symbols.output");
-  const Optional<unsigned> Record =
-      Outputs ? KGPUSymbolAllocInfo::findRecord(*Outputs, G) : None;
+  const MDNode *Record =
+      Outputs ? KGPUSymbolAllocInfo::findRecord(*Outputs, G) : nullptr;
   if (!Record)
     return std::numeric_limits<unsigned>::max();
   KGPUSymbolAllocInfo Symbol;
-  KGPUSymbolAllocInfo::getSymbolMetadata(Outputs->getOperand(*Record), Symbol);
+  KGPUSymbolAllocInfo::getSymbolMetadata(Record, Symbol);
   return Symbol.NumComponents;
 }
 

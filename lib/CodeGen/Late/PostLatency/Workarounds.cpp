@@ -80,7 +80,7 @@ static void performCBUAVWriteWA(MachineFunction &MF) {
       !(M.getNamedMetadata(KGPU::Mark::Binning) ||
         M.getNamedMetadata("kgpu_render_same_as_binning")))
     return;
-  bool HasWritten = false;
+  bool HasWritten = false; // Callees may write, too.
   for (MachineBasicBlock &MBB : MF) {
     HasWritten =
         HasWritten || any_of(MBB, [](const MachineInstr &MI) {
@@ -157,7 +157,7 @@ static void performMk4Errata230WA(MachineFunction &MF) {
   // Both are terminators, which no other instruction may follow in their block.
   MachineBasicBlock *Padding;
   if (Merge) {
-    // Merge can be the last instruction of its block.
+    // Needed to split after Merge, which can be the last instruction.
     insertNopAfter(*Merge, 0);
     ++Size;
     Padding = &splitBefore(*std::next(Merge->getIterator()));
