@@ -8,40 +8,26 @@
 
 #include "Analysis/ConcurrentWrites.h"
 #include "llvm/Analysis/BasicAliasAnalysis.h"
-#include "llvm/Analysis/ScopedNoAliasAA.h"
 #include "llvm/IR/InstrTypes.h"
 
 using namespace llvm;
 
-// The function of the analysis CLASS.
-#define MOD_REF_INFO(CLASS)                                                    \
-  "_ZN4llvm" CLASS "13getModRefInfoEPKNS_8CallBaseERKNS_14MemoryLocationE"     \
-  "RNS_11AAQueryInfoE"
+#define MOD_REF_INFO                                                           \
+  "_ZN4llvm13BasicAAResult13getModRefInfoEPKNS_8CallBaseERKNS_"                \
+  "14MemoryLocationERNS_11AAQueryInfoE"
 #define MOD_REF_BEHAVIOR                                                       \
   "_ZN4llvm13BasicAAResult17getModRefBehaviorEPKNS_8CallBaseE"
 #define CAPTURES                                                               \
   "_ZN4llvm9AAResults18callCapturesBeforeEPKNS_11InstructionERKNS_"            \
   "14MemoryLocationEPNS_13DominatorTreeERNS_11AAQueryInfoE"
 
-ModRefInfo getModRefInfo(
-    BasicAAResult &Analysis, const CallBase *Call,
-    const MemoryLocation &Location,
-    AAQueryInfo &Query) __asm__("__real_" MOD_REF_INFO("13BasicAAResult"));
-ModRefInfo getConcurrentModRefInfo(
-    BasicAAResult &Analysis, const CallBase *Call,
-    const MemoryLocation &Location,
-    AAQueryInfo &Query) __asm__("__wrap_" MOD_REF_INFO("13BasicAAResult"));
-
-ModRefInfo getModRefInfo(
-    ScopedNoAliasAAResult &Analysis, const CallBase *Call,
-    const MemoryLocation &Location,
-    AAQueryInfo
-        &Query) __asm__("__real_" MOD_REF_INFO("21ScopedNoAliasAAResult"));
-ModRefInfo getConcurrentModRefInfo(
-    ScopedNoAliasAAResult &Analysis, const CallBase *Call,
-    const MemoryLocation &Location,
-    AAQueryInfo
-        &Query) __asm__("__wrap_" MOD_REF_INFO("21ScopedNoAliasAAResult"));
+ModRefInfo getModRefInfo(BasicAAResult &Analysis, const CallBase *Call,
+                         const MemoryLocation &Location,
+                         AAQueryInfo &Query) __asm__("__real_" MOD_REF_INFO);
+ModRefInfo
+getConcurrentModRefInfo(BasicAAResult &Analysis, const CallBase *Call,
+                        const MemoryLocation &Location,
+                        AAQueryInfo &Query) __asm__("__wrap_" MOD_REF_INFO);
 
 FunctionModRefBehavior
 getModRefBehavior(BasicAAResult &Analysis,
@@ -68,15 +54,6 @@ static ModRefInfo getConcurrentModRef(const Instruction &I,
 }
 
 ModRefInfo getConcurrentModRefInfo(BasicAAResult &Analysis,
-                                   const CallBase *Call,
-                                   const MemoryLocation &Location,
-                                   AAQueryInfo &Query) {
-  return unionModRef(getConcurrentModRef(*Call, Location),
-                     getModRefInfo(Analysis, Call, Location, Query));
-}
-
-/// Inlining turns restrict parameters into scopes, which this analysis reads.
-ModRefInfo getConcurrentModRefInfo(ScopedNoAliasAAResult &Analysis,
                                    const CallBase *Call,
                                    const MemoryLocation &Location,
                                    AAQueryInfo &Query) {
