@@ -67,6 +67,9 @@ static cl::list<std::string>
 static cl::opt<std::string>
     Kept("kept", cl::cat(Category), cl::value_desc("INPUT"),
          cl::desc("print the register of a vertex shader's input at the end"));
+static cl::opt<unsigned>
+    Substate("substate", cl::cat(Category), cl::value_desc("N"),
+             cl::desc("start function N of the list of substates, from 0"));
 static cl::opt<bool> Cycles("cycles", cl::cat(Category),
                             cl::desc("print the cycles of each shader"));
 static cl::opt<bool> CompileOnly("compile", cl::cat(Category),
@@ -141,6 +144,8 @@ static void run() {
     if (CompileOnly || WriteAssembly)
       return;
     Shaders.emplace_back(Object);
+    if (Substate.getNumOccurrences())
+      Shaders.back().selectSubstate(Object, Substate);
     Shaders.back().File = sys::path::filename(File).str();
   }
   copy_if(Shaders[0].Inputs, std::back_inserter(Shaders[0].Outputs),

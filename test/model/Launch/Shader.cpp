@@ -195,6 +195,18 @@ Shader::Shader(llvm::StringRef Object) {
   LocalBytes = CS.LocalMemSize;
 }
 
+void Shader::selectSubstate(llvm::StringRef Object, unsigned Index) {
+  const auto Substates = getSection<KGPUSubstate>(Object, SECT_SUBSTATE);
+  if (Index >= Substates.size())
+    return;
+  const KGPUSubstate &S = Substates[Index];
+  P.Entry = S.EntryPC;
+  LocalBytes = S.LocalMemSize;
+  P.HasEarlyPreamble = S.Flags & KGPUSubstate::Preamble;
+  P.InterleavesPrivate =
+      IsGLES && !(S.Flags & KGPUSubstate::PerFiberPrivateMemory);
+}
+
 void Shader::setUniform(llvm::StringRef Name, llvm::ArrayRef<uint32_t> Words) {
   for (const ShaderSymbol &S : Uniforms)
     if (S.Name == Name)
