@@ -22,18 +22,17 @@ static constexpr unsigned CallBoundaryCycles = 6;
 // Fixed waits
 //===----------------------------------------------------------------------===//
 
-static bool isGeometryOrHullMain(const KGPUTargetMachine &TM,
-                                 const Function &F) {
-  const ProgramKind &Program = TM.CompileOpts.Program;
-  return F.getName() == "main" &&
-         (Program.Shader == Shader_Geometry || Program.isHull());
+/// Whether the waves of the previous shader, whose accesses may be pending,
+/// continue with this one.
+static bool followsOtherShader(const ProgramKind &Program) {
+  return Program.Shader == Shader_Geometry || Program.isHull();
 }
 
 /// Returns the wait for all accesses that may be pending when a function
 /// starts.
 Need LatencyVisitor::getEntryNeeds(const MachineBasicBlock &Entry) const {
   const Function &F = Entry.getParent()->getFunction();
-  if (isEntryFunction(F) && !isGeometryOrHullMain(TM, F))
+  if (isEntryFunction(F) && !followsOtherShader(TM.CompileOpts.Program))
     return {0, uint8_t(isOpenclKernelFunction(F) ? Need::Long : Need::NoSync)};
   return {uint8_t(IsKnown && !Entry.empty() ? 0 : CallBoundaryCycles - 1),
           Need::Both};
