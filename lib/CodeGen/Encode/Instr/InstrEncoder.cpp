@@ -23,7 +23,8 @@ void KGPUInstrEncoder::startBlock(const MachineBasicBlock &MBB) {
   InPreamble = TM.Preambles.isInPreamble(MBB);
   InMainBody = !InPreamble;
   InEntryBlock = MBB.getIterator() == MBB.getParent()->begin();
-  if (Program.isNewGraphics())
+  // Each entry function ends its inputs.
+  if (Program.isNewGraphics() || InEntryBlock)
     HasBaryEI = false;
 }
 
