@@ -81,3 +81,15 @@ void KGPU::addUsingFunctions(const Value &V, SetVector<Function *> &Functions) {
       },
       /*Max=*/UINT_MAX);
 }
+
+SmallVector<Function *, 4> KGPU::getEntriesUsing(const Value &V) {
+  SmallVector<Function *, 4> Entries;
+  SetVector<Function *> Functions;
+  addUsingFunctions(V, Functions);
+  for (unsigned N = 0; N != Functions.size(); ++N)
+    if (isEntryFunction(*Functions[N]))
+      Entries.push_back(Functions[N]);
+    else
+      addUsingFunctions(*Functions[N], Functions);
+  return Entries;
+}

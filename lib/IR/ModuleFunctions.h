@@ -24,6 +24,10 @@ unsigned countDefinitions(const Module &M);
 /// Adds the functions that use \p V, directly or through constants.
 void addUsingFunctions(const Value &V, SetVector<Function *> &Functions);
 
+/// Returns the entry functions that use \p V, directly or in functions that
+/// they call.
+SmallVector<Function *, 4> getEntriesUsing(const Value &V);
+
 } // namespace KGPU
 } // namespace llvm
 

@@ -23,6 +23,7 @@
 #include "IR/GroupSize.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
+#include "IR/ModuleFunctions.h"
 #include "Support/Recovery.h"
 #include "llvm/IR/InstIterator.h"
 
@@ -56,6 +57,11 @@ void KGPUFastISel::registerShaderFunction() {
   if (Main != &F) {
     const bool IsEntry = KGPU::isEntryFunction(F);
     GpuTM.Functions.addCallGraphInfo(F, IsEntry ? nullptr : Main);
+    if (!IsEntry && KGPU::hasSeveralEntries(*F.getParent()))
+      for (const Function *Entry : KGPU::getEntriesUsing(F)) {
+        GpuTM.Functions.addCallGraphInfo(*Entry, nullptr);
+        GpuTM.Functions.addCallGraphInfo(F, Entry);
+      }
     if (Main)
       setGroupLimits(*Main, IsEntry ? F : *Main, GpuTM.Functions);
   }

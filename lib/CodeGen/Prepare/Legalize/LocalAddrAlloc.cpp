@@ -37,17 +37,19 @@ static constexpr unsigned MinAlignment = 16;
 /// Adds the kernels that use \p V, also in functions that they call.
 static void findKernelsUsing(const KGPUTargetMachine &TM, const Value &V,
                              std::set<Function *> &Kernels) {
+  // The callers in a shader aren't registered yet.
+  if (!TM.CompileOpts.Program.isKernel()) {
+    const auto Entries = KGPU::getEntriesUsing(V);
+    Kernels.insert(Entries.begin(), Entries.end());
+    return;
+  }
   SetVector<Function *> Functions;
   KGPU::addUsingFunctions(V, Functions);
-  for (unsigned N = 0; N != Functions.size(); ++N) {
-    Function &F = *Functions[N];
-    if (KGPU::isEntryFunction(F))
-      Kernels.insert(&F);
-    else if (TM.CompileOpts.Program.isKernel())
-      TM.Functions.getAllCallingKernels(F, Kernels);
-    else // The callers in a shader aren't registered yet.
-      KGPU::addUsingFunctions(F, Functions);
-  }
+  for (Function *F : Functions)
+    if (KGPU::isEntryFunction(*F))
+      Kernels.insert(F);
+    else
+      TM.Functions.getAllCallingKernels(*F, Kernels);
 }
 
 /// Adds the kernels that use locks. The variables of locks have no uses, since
