@@ -179,7 +179,9 @@ Register KGPUFastISel::getRegForSymbol(GlobalInfo &Info, Register Preferred) {
   recordAccesses(G, Alloc);
 
   KGPU::KGPUGregInfo Record;
-  GpuTM.Globals.getGregInfofromGregMap(&G, Record);
+  if (GpuTM.Globals.getGregInfofromGregMap(&G, Record))
+    Alloc.UsedElsewhere =
+        SymbolDataType::ComponentsInUse.get(Record.RegisterWord);
   const Register FixedReg =
       Alloc.HasNoPhysReg ? Register() : getFixedRegister(Symbol, RC, Record);
   if (FixedReg && KGPURegisterInfo::isConstRegisterClass(RC)) {

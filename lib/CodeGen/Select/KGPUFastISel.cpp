@@ -176,7 +176,7 @@ static void recordUsedPosition(const AllocRegInfo &Info,
   if (!Globals.getGregInfofromGregMapWithVR(Info.Reg, Record) ||
       SymbolDataType::Usage.get(Record.RegisterWord) != Usage_Position)
     return;
-  unsigned Used = 0;
+  unsigned Used = Info.UsedElsewhere;
   for (unsigned N = 0; N != std::min(Info.Count, 4u); ++N)
     Used |= unsigned(!MRI.use_nodbg_empty(Info.Reg + N)) << N;
   SymbolDataType::ComponentsInUse.set(Record.RegisterWord, Used);

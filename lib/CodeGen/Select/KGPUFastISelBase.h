@@ -59,6 +59,8 @@ struct AllocRegInfo {
   bool Written = false;
   /// The registers are used after the end of the function.
   bool IsLiveOut = false;
+  /// The components of the pixel's position that other functions use.
+  unsigned UsedElsewhere = 0;
 };
 
 /// The state of an IR instruction during selection.
