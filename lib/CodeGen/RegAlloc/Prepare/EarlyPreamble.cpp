@@ -5,7 +5,8 @@
 // constants, and most arithmetic, but no multiply-adds, for example. On some
 // chips, it also lacks conversions from float to 16-bit integers. If the
 // preamble contains an unsupported instruction, or belongs to another function
-// than the first one, a wave has to run it.
+// than the first one, a wave has to run it. If several functions have one,
+// waves run all of them.
 //
 // Only runs if early preambles are enabled.
 //
@@ -15,6 +16,7 @@
 #include "CodeGen/RegAlloc/Prepare/BeforeAllocation.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
+#include "IR/KernelQueries.h"
 #include "Passes.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -84,12 +86,25 @@ static bool isFirstFunction(const Function &F) {
   });
 }
 
+/// Whether no other function than \p F has a preamble, including those that
+/// are selected later.
+static bool hasOnlyPreamble(Function &F) {
+  return none_of(*F.getParent(), [&F](Function &Other) {
+    return &Other != &F && !Other.isDeclaration() &&
+           findMainCode(Other) != &Other.getEntryBlock();
+  });
+}
+
 bool EarlyPreamble::runOnMachineFunction(MachineFunction &MF) {
   KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
-  for (const MachineBasicBlock &MBB : MF)
-    if (TM.Preambles.isInPreamble(MBB) &&
-        !(isFirstFunction(MF.getFunction()) &&
-          all_of(MBB, isEarlyPreambleCandidate)))
-      TM.HasLatePreamble = true;
+  Function &F = MF.getFunction();
+  if (!TM.Preambles.getPreambleLastBlock(MF))
+    return false;
+  if (!isFirstFunction(F) || !hasOnlyPreamble(F) ||
+      any_of(MF, [&TM](const MachineBasicBlock &MBB) {
+        return TM.Preambles.isInPreamble(MBB) &&
+               !all_of(MBB, isEarlyPreambleCandidate);
+      }))
+    TM.HasLatePreamble = true;
   return false;
 }

@@ -5,6 +5,12 @@
 ; RUN: %compute --set=35=1 %s | FileCheck %s
 ; RUN: run-shader --head=%heads/compute.ll --set=35=1 --trace %s | FileCheck %s --check-prefix=CODE
 
+; If the driver may start another function, its preamble copies the constants, too. Then
+; waves run both preambles.
+; RUN: cp %s %t.ll
+; RUN: echo 'define void @other() { ret void } !kgpu.substate.list = !{!8, !9} !8 = !{void ()* @main} !9 = !{void ()* @other}' >> %t.ll
+; RUN: %compute --set=35=1 %t.ll | FileCheck %s
+
 ; CHECK:      dst[0] = 31.49
 ; CHECK-NEXT: dst[1] = 32.49
 ; CHECK-NEXT: dst[63] = 94.49
