@@ -23,13 +23,13 @@ static cl::opt<bool>
               cl::desc("disable ldgk for physical resource addr"));
 
 /// Loads two words of a descriptor, which doesn't change while the shader
-/// executes.
+/// executes. With \p MayCopy, the preamble can copy them instead.
 static Value *readWords(ExpandedCall &E, Value *Table, Value *Offset,
-                        uint64_t Start) {
+                        uint64_t Start, bool MayCopy) {
   IRBuilder<> &B = E.B;
   auto *Words = FixedVectorType::get(B.getInt32Ty(), 2);
   Type *Pointer = Words->getPointerTo(GLOBAL_ADDR_SPACE);
-  if (!KeepLoads)
+  if (MayCopy)
     return E.call(Intrinsic::kgpu_load_readonly_memory,
                   {B.CreateIntToPtr(Table, Pointer), Offset, B.getInt32(Start),
                    B.getInt32(8)},
@@ -46,7 +46,7 @@ static Value *readWords(ExpandedCall &E, Value *Table, Value *Offset,
 }
 
 /// Loads the address of a buffer from its descriptor.
-static Value *lowerResourceAddress(ExpandedCall &E) {
+static Value *lowerResourceAddress(ExpandedCall &E, bool MayCopy) {
   enum { Attributes, Table, Index };
   enum : uint64_t { Aligned = 16, Unaligned = 24 };
   IRBuilder<> &B = E.B;
@@ -59,7 +59,7 @@ static Value *lowerResourceAddress(ExpandedCall &E) {
   const unsigned Stride = getTargetFeatureValue(KV_DESCRIPTOR_STRIDE);
   Value *Words =
       readWords(E, E.arg(Table), B.CreateMul(E.arg(Index), B.getInt32(Stride)),
-                4 * FirstWord);
+                4 * FirstWord, MayCopy);
   // The remaining bits belong to other fields.
   Value *AddressMask = ConstantVector::get(
       {B.getInt32(Kind == Aligned ? ~0x3Fu : ~0u), B.getInt32(0x1FFFF)});
@@ -74,15 +74,19 @@ bool KGPU::lowerCopiedDescriptors(Function &F) {
         Calls.push_back(cast<CallInst>(&I));
   for (CallInst *Call : Calls) {
     ExpandedCall E(*Call, /*HasUniformIndex=*/false);
-    Call->replaceAllUsesWith(lowerResourceAddress(E));
+    Call->replaceAllUsesWith(lowerResourceAddress(E, /*MayCopy=*/true));
     Call->eraseFromParent();
   }
   return !Calls.empty();
 }
 
+static Value *loadResourceAddress(ExpandedCall &E) {
+  return lowerResourceAddress(E, /*MayCopy=*/false);
+}
+
 ArrayRef<LoweringRow> KGPU::getResourceAddressLowerings() {
   static constexpr LoweringRow Rows[] = {
-      {Intrinsic::kgpu_get_physical_resource_addr, lowerResourceAddress},
+      {Intrinsic::kgpu_get_physical_resource_addr, loadResourceAddress},
   };
   return Rows;
 }

@@ -1,8 +1,9 @@
 ; Reads the address in the second descriptor at src, and stores its low word to dst.
 ; That is the first word of the descriptor, or the fifth one on older chips. An option
-; makes the preamble copy it.
+; makes the preamble copy it, if there is one.
 ; RUN: run-shader %s | FileCheck %s
 ; RUN: run-shader --options=-no-ldgk-phy-resource-addr=0 %s | FileCheck %s
+; RUN: run-shader --options=-no-ldgk-phy-resource-addr=0 -O=0 %s | FileCheck %s
 ; RUN: run-shader --chip=0x07020000 %s | FileCheck %s --check-prefix=MK5
 ; RUN: run-shader --chip=0x07020000 --options=-no-ldgk-phy-resource-addr=0 %s | FileCheck %s --check-prefix=MK5
 ; CHECK: dst[0] = 16
