@@ -131,6 +131,8 @@ struct Instruction {
   int32_t ToOffset = 0;
   /// Number of elements, in consecutive registers.
   uint16_t Count = 1;
+  /// Reserves the words that it loads, or only stores to reserved words.
+  bool IsExclusive = false;
   /// 0 local, 1 global, 2 generic.
   uint8_t AtomicSpace = 0;
   bool AtomicRange = false;

@@ -167,6 +167,7 @@ using HasImmediate = Flag<22>;
 using HasCount = Flag<23>;
 using Count = Field<24, 26>;
 using CopyCount = Field<24, 31>;
+using AccessKind = Field<30, 31>; // of global memory
 using SourceRelative = Flag<0>;
 using LoadBase = Field<14, 21>;
 using LoadOffset = Field<1, 13>;

@@ -346,12 +346,14 @@ bool llvm::KGPUHandleStxIntrinsic(KGPUFastISel &S, const CallInst &I,
   if (I.use_empty())
     return true;
   Register Dst = S.getKGPURegForValue(&I);
-  if (S.getRegClassFor(Dst) == &KGPU::PredRCRegClass) {
+  const TargetRegisterClass *RC = S.getRegClassFor(Dst);
+  if (RC == &KGPU::PredRCRegClass) {
     S.emit(KGPU::ICMP32ri, Dst, {Status, 1, CMP_EQ},
            Mod::Default | Mod::PredicateResult);
     return true;
   }
-  S.generateConvertIfNeeded(MVT::i16, Status);
+  if (RC != &KGPU::FullRCRegClass)
+    S.generateConvertIfNeeded(MVT::i16, Status);
   S.FastEmit_copy(Dst, Status);
   return true;
 }
