@@ -345,12 +345,18 @@ uint64_t llvm::getSamplerAttributes(const KGPUFastISel &S, uint64_t Word) {
   using From = TextureAttributes;
   using To = SamplerAttrs;
   static constexpr std::pair<BitField, BitField> Same[] = {
-      {From::IsProjected, To::Projected}, {From::HasOffset, To::HasOffset},
-      {From::IsArray, To::IsArray},       {From::IsSigned, To::IsSigned},
-      {From::IsShadow, To::Shadow},       {From::IsClamped, To::Clamp},
-      {From::IsLinear, To::IsLinear},     {From::Buffer, To::OffsetKind},
-      {From::Forms[0], To::Forms[0]},     {From::Forms[1], To::Forms[1]},
-      {From::Forms[2], To::Forms[2]}};
+      {From::IsProjected, To::Projected},
+      {From::HasOffset, To::HasOffset},
+      {From::IsArray, To::IsArray},
+      {From::IsSigned, To::IsSigned},
+      {From::IsShadow, To::Shadow},
+      {From::IsClamped, To::Clamp},
+      {From::IsLinear, To::IsLinear},
+      {From::Buffer, To::OffsetKind},
+      {From::Forms[0], To::Forms[0]},
+      {From::Forms[1], To::Forms[1]},
+      {From::Forms[2], To::Forms[2]},
+      {From::ChecksResidency, To::ChecksResidency}};
   uint64_t Attrs = 0;
   for (const auto &[SourceField, DestField] : Same)
     DestField.set(Attrs, SourceField.get(Word));

@@ -51,6 +51,7 @@ struct SamplerAttrs {
   static constexpr BitField Is1D{8};
   static constexpr BitField IsSigned{10};
   static constexpr BitField Shadow{11};
+  static constexpr BitField ChecksResidency{12};
   static constexpr BitField Clamp{13};
   static constexpr BitField IsLinear{16}; ///< gathers from one row
   static constexpr BitField OffsetKind{19, 2};
