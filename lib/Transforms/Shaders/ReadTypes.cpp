@@ -81,10 +81,28 @@ static void replaceConversions(Value &Old, Value &New) {
   }
 }
 
+/// Whether \p Read returns whether a texel has memory, instead of the texel.
+static bool checksResidency(const CallInst &Read) {
+  using namespace KGPU;
+  switch (getIntrinsicID(Read)) {
+  case Intrinsic::kgpu_fsample:
+  case Intrinsic::kgpu_gather_4x:
+  case Intrinsic::kgpu_isample:
+    return TextureAttributes::ChecksResidency.get(getResourceAttributes(Read));
+  case Intrinsic::kgpu_load_uav:
+    return MemoryImageAttributes::ChecksResidency.get(
+        getResourceAttributes(Read));
+  default:
+    return false;
+  }
+}
+
 /// The component type that \p Read should return instead, or null.
 static Type *getPreferredElement(const CallInst &Read) {
   using namespace KGPU;
   const unsigned Id = getIntrinsicID(Read);
+  if (checksResidency(Read))
+    return nullptr;
   switch (Id) {
   case Intrinsic::kgpu_fsample:
   case Intrinsic::kgpu_gather_4x:
