@@ -42,15 +42,13 @@ bool llvm::KGPUHandleRBIIntrinsic(KGPUFastISel &S, const CallInst &I,
   Register Packed = S.createResultRegs(Full, Components);
   for (unsigned N = 0; N != Components; ++N)
     pack(S, Packed + N, next(A, N), next(B, N));
+  const unsigned Mask = S.obtainMaskForVectorInst(I);
   MachineInstrBuilder MIB = S.emit(KGPU::RBI);
-  for (unsigned N = 0; N != Components; ++N)
-    MIB.addDef(Dst + N);
+  S.generateVectorDest(MIB, Components, Dst, Mask, /*KeepLeading=*/false);
   MIB.addReg(Third);
   for (unsigned N = 0; N != Components; ++N)
     MIB.addReg(Packed + N);
-  MIB.addImm(KGPU::getLoweredSlot(*I.getArgOperand(0)))
-      .addImm(0)
-      .addImm(S.obtainMaskForVectorInst(I));
+  MIB.addImm(KGPU::getLoweredSlot(*I.getArgOperand(0))).addImm(0).addImm(Mask);
   return true;
 }
 
