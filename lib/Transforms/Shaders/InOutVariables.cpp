@@ -65,7 +65,7 @@ static void write(IRBuilder<> &B, GlobalVariable &G, Value *V, unsigned Index) {
 
 /// Replaces the intrinsics of the random seed with accesses to its variable.
 static bool lowerRandomSeed(Module &M) {
-  GlobalVariable *Seed = M.getNamedGlobal("__kstr_rs_local_rand_seed");
+  GlobalVariable *Seed = M.getNamedGlobal(KGPUSymbolAllocInfo::RandomSeed);
   if (!Seed)
     return false;
   bool Changed = false;

@@ -63,6 +63,12 @@ static void cloneForCallers(Function &F) {
   F.replaceUsesWithIf(Copy, [](Use &U) { return isCall(U); });
 }
 
+/// Whether functions may use \p G. Intrinsics access the random seed without
+/// mentioning it.
+static bool isUsed(const GlobalVariable &G) {
+  return !G.use_empty() || G.getName() == KGPUSymbolAllocInfo::RandomSeed;
+}
+
 /// The inputs and outputs in general registers that have uses.
 static SmallVector<KGPUSymbolAllocInfo, 16> getSymbols(const Module &M) {
   SmallVector<KGPUSymbolAllocInfo, 16> Found;
@@ -72,7 +78,7 @@ static SmallVector<KGPUSymbolAllocInfo, 16> getSymbols(const Module &M) {
         KGPUSymbolAllocInfo Symbol;
         KGPUSymbolAllocInfo::getSymbolMetadata(Node, Symbol);
         const SymbolKind &Kind = SymbolKind::of(Symbol.Category);
-        if (Symbol.Var && !Symbol.Var->use_empty() &&
+        if (Symbol.Var && isUsed(*Symbol.Var) &&
             Kind.Registers == SymbolKind::General &&
             !Kind.is(SymbolKind::Nowhere))
           Found.push_back(std::move(Symbol));
