@@ -111,7 +111,7 @@ static void performPostLatencyExpansion(MachineFunction &MF) {
       else if (TEXInstrInfo::isDSPPGradient(MI))
         expandDspp(MI);
     }
-    if (TM.CompileOpts.EnableAliasTP && !TM.Preambles.isInPreamble(MBB))
+    if (Info::supportsAliases(MF) && !TM.Preambles.isInPreamble(MBB))
       for (MachineInstr &MI : make_early_inc_range(MBB))
         if (Info::isAliasCandidate(MI))
           fixupAlias(MI);

@@ -17,7 +17,6 @@
 //
 //===----------------------------------------------------------------------===//
 
-#include "Chip/TargetFeatures.h"
 #include "CodeGen/Optimize/Folds.h"
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/Instr/AliasLiterals.h"
@@ -114,22 +113,10 @@ static bool foldInBlock(MachineBasicBlock &Block) {
   return Changed;
 }
 
-/// Whether the hardware may ignore aliases in \p MF. Some chips do that between
-/// a move to the address register and its use, and no later pass keeps aliases
-/// out of there.
-static bool mayLoseAliases(const MachineFunction &MF) {
-  const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
-  return (Workarounds.NoAliasInLockMk5() || Workarounds.NoAliasInLockMk6()) &&
-         any_of(MF, [](const MachineBasicBlock &Block) {
-           return any_of(Block, MOVCVTInstrInfo::isMOVA0Instr);
-         });
-}
-
 bool KGPU::foldAliasOperands(MachineFunction &MF) {
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   const bool IsKernel = TM.CompileOpts.Program.isKernel();
-  if (!TM.CompileOpts.EnableAliasTP || (IsKernel && !InKernels) ||
-      mayLoseAliases(MF))
+  if (!KGPUInstrInfo::supportsAliases(MF) || (IsKernel && !InKernels))
     return false;
   MachineLoopInfo Loops;
   if (IsKernel) {

@@ -201,16 +201,23 @@ static bool mayBeConstInALU3(const MachineInstr &MI, unsigned OpNo) {
   return !K.has(Srcs.SrcNo ? ALU3::Src2Rel : ALU3::Src0Rel);
 }
 
+bool KGPUOperandQueries::supportsAliases(const MachineFunction &MF) {
+  const KGPUWorkarounds &Workarounds = getTargetFeatures().getWorkarounds();
+  return KGPUTargetMachine::get(MF).CompileOpts.EnableAliasTP &&
+         (!(Workarounds.NoAliasInLockMk5() || Workarounds.NoAliasInLockMk6()) ||
+          MF.getRegInfo().def_empty(HW_A0));
+}
+
 /// Whether operand \p OpNo of a texture instruction may be a constant register.
 /// An ALIAS can provide one for any source, but not in preambles, and not if
 /// the instruction reads both full and half registers. Without an ALIAS, that
 /// is only possible for source 1, and only if source 0 is a single operand.
 static bool mayBeConstInTexture(const MachineInstr &MI, unsigned OpNo) {
-  const auto &TM = KGPUTargetMachine::get(*MI.getMF());
+  const MachineFunction &MF = *MI.getMF();
   bool HasFull, HasHalf;
   KGPUOperandQueries::hasFullAndHalfSrc(MI, HasFull, HasHalf);
-  if (TM.CompileOpts.EnableAliasTP && !(HasFull && HasHalf) &&
-      !TM.Preambles.isInPreamble(*MI.getParent()))
+  if (KGPUOperandQueries::supportsAliases(MF) && !(HasFull && HasHalf) &&
+      !KGPUTargetMachine::get(MF).Preambles.isInPreamble(*MI.getParent()))
     return true;
   ISAOperandLoc Src0 = Base::getISASrcOpdLoc(MI, 0),
                 Src1 = Base::getISASrcOpdLoc(MI, 1);

@@ -103,6 +103,10 @@ struct KGPUOperandQueries {
                                 bool &HasHalf);
 
   // Restrictions of the encoding.
+  /// Whether ALIAS can provide operands in \p MF. Some chips ignore it between
+  /// a move to the address register and its last use, and no pass keeps it out
+  /// of there.
+  static bool supportsAliases(const MachineFunction &MF);
   /// Whether source operand \p OpNo may be a constant register.
   static bool isOpdConstAllowed(const MachineInstr &MI, unsigned OpNo);
   static SrcModifierRule getSrcModifierRule(InstrKind K, unsigned Src);
