@@ -73,8 +73,10 @@ static bool shortenTexel(MachineInstr &MI, bool IsSample) {
     return Result.getReg().isVirtual();
   };
   const auto First = find_if(MI.defs(), IsReturned);
-  // Residency queries return their result in a different layout.
-  if (First == MI.defs().end() || Mod::ByteInFull.get(Word))
+  // Residency queries return their result in a different layout, and feedback
+  // always has four words.
+  if (First == MI.defs().end() || Mod::ByteInFull.get(Word) ||
+      Mod::Feedback.get(Word))
     return false;
   const unsigned Begin = First - MI.operands_begin(),
                  Count = count_if(MI.defs(), IsReturned);

@@ -32,5 +32,14 @@ define <4 x i32> @step(<2 x float> %uv) {
   ret <4 x i32> %t
 }
 
+; The instruction always returns four words.
+; CODE-LABEL: name: bits
+; CODE:       SAM{{.*}}, 537530383
+define i32 @bits(<2 x float> %uv) {
+  %s = call <4 x i32> @llvm.kgpu.fsample.v4i32.v2f32.i32(i32 192938016, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 0, <2 x float> %uv, i32 0)
+  %x = extractelement <4 x i32> %s, i32 2
+  ret i32 %x
+}
+
 declare <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, i32)
 declare <4 x i32> @llvm.kgpu.fsample.v4i32.v2f32.i32(i32, i32, i32, <2 x i32>, i32, <2 x float>, i32)
