@@ -175,6 +175,10 @@ static std::string makePattern(std::string Text) {
       {std::regex(R"(\b(ds[xy]pp) )"), "$1*(*)"},
       {std::regex(R"(\b(resinfo|resfmt|reslayout) )"), "$1.* "},
       {std::regex(R"(\[)"), "\\["},
+      // The printer has the names of plain accesses for exclusive ones, and
+      // prints the status of a store.
+      {std::regex(R"(\bldg\.u32 )"), "ld?.u32 "},
+      {std::regex(R"(\bstg\.u32 r\S+, g)"), "stx.u32 g"},
       // The printer omits the type of images, and the write mask.
       {std::regex(R"(\b(img\w*) (\S+), .*)"), "$1.*(*)$2, *;"},
       {std::regex(R"(\bsam\.i32\.offset (\d+) (\S+), (.*), \d+;)"),
@@ -269,7 +273,9 @@ static unsigned countResults(const model::Instruction &I,
                              const model::Operand &Result, unsigned Range) {
   if (Result.Relative)
     return Range;
-  if (I.Code == model::Op::Shfl || I.Code == model::Op::LdLV)
+  // The only result of a store is its status.
+  if (I.Code == model::Op::Shfl || I.Code == model::Op::LdLV ||
+      I.Code == model::Op::StG)
     return 1;
   return I.Kind == model::Class::Memory ? I.Count : I.Repeat + 1;
 }
