@@ -98,7 +98,8 @@ static MDNode *replaceVariable(const MDNode &Node, GlobalVariable &G) {
 }
 
 /// Gives the registers that \p Mapping assigns to a variable to \p Input, too.
-/// If only one of its records specifies registers, they are those of the other.
+/// With several entry functions, Substates assigns those that the driver
+/// hasn't: if only one record specifies registers, they are for the other one.
 static void assignRegisters(NamedMDNode &Mapping, const KGPUSymbolAllocInfo &In,
                             const KGPUSymbolAllocInfo &Out,
                             GlobalVariable &Input) {
@@ -106,7 +107,8 @@ static void assignRegisters(NamedMDNode &Mapping, const KGPUSymbolAllocInfo &In,
     const MDNode &Place = *Mapping.getOperand(N);
     if (KGPUSymbolAllocInfo::getVariable(Place) != In.Var)
       continue;
-    if (In.isPlaced() == Out.isPlaced())
+    if (In.isPlaced() == Out.isPlaced() ||
+        !KGPU::hasSeveralEntries(*Mapping.getParent()))
       Mapping.addOperand(replaceVariable(Place, Input));
     else if (Out.isPlaced())
       Mapping.setOperand(N, replaceVariable(Place, Input));
