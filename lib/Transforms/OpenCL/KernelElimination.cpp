@@ -9,6 +9,7 @@
 #include "IR/AttributeWord.h"
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/KernelList.h"
+#include "IR/ModuleFunctions.h"
 #include "Passes.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/IR/Constants.h"
@@ -32,15 +33,26 @@ public:
 };
 } // namespace
 
-/// Whether \p F runs a block that \p Kernel enqueues. Its name contains the
-/// kernel's: __NAME_block_invoke_2_kernel.
-static bool isBlockInvokerOf(const Function &F, const Function *Kernel) {
-  if (!Kernel ||
-      !KGPU::getAttributeWord(*Kernel).has(KGPU::AttrHasKEKEnqueue) ||
-      !KGPU::getAttributeWord(F).has(KGPU::AttrBlockInvoker))
-    return false;
+/// Whether \p F has the name of a kernel that runs a block of \p Kernel:
+/// __NAME_block_invoke_2_kernel.
+static bool isNamedAfter(const Function &F, const Function &Kernel) {
   StringRef Name = F.getName().split("_block_invoke_").first;
-  return Name.consume_front("__") && Name == Kernel->getName();
+  return Name.consume_front("__") && Name == Kernel.getName();
+}
+
+/// Whether \p F runs a block that \p Kernel enqueues, or a function that it
+/// calls, or another of these blocks.
+static bool isBlockInvokerOf(const Function &F, const Function *Kernel) {
+  if (!Kernel || !KGPU::getAttributeWord(F).has(KGPU::AttrBlockInvoker))
+    return false;
+  if (KGPU::getAttributeWord(*Kernel).has(KGPU::AttrHasKEKEnqueue) &&
+      isNamedAfter(F, *Kernel))
+    return true;
+  SetVector<Function *> Users;
+  KGPU::addUsingFunctions(F, Users);
+  for (unsigned N = 0; N != Users.size(); ++N)
+    KGPU::addUsingFunctions(*Users[N], Users);
+  return is_contained(Users, Kernel);
 }
 
 bool KernelElimination::runOnModule(Module &M) {

@@ -1,15 +1,18 @@
-; Keeps a single kernel, with the kernels that run blocks which it enqueues.
+; Keeps a single kernel, with the kernels that run blocks which it enqueues, also in functions
+; that it calls.
 ; RUN: kclc-opt -run=kgpu-kernel-elimination -kernel-only=b %s | FileCheck %s
 ; RUN: kclc-opt -run=kgpu-kernel-elimination -kernel-only=none %s | FileCheck %s --check-prefix=NONE
 
 ; CHECK:     define void @a() {
 ; CHECK:     define void @b() #[[KERNEL:[0-9]+]] {
 ; CHECK:     define void @__b_block_invoke_2() #[[BLOCK:[0-9]+]] {
+; CHECK:     define void @__start_block_invoke_kernel() #[[BLOCK]] {
 ; CHECK:     attributes #[[KERNEL]] = { "kgpu.attr"="kernel {{.*}}
 ; CHECK:     attributes #[[BLOCK]] = { "kgpu.attr"="kernel {{.*}}
-; CHECK:     !opencl.kernels = !{!0, !1}
+; CHECK:     !opencl.kernels = !{!0, !1, !2}
 ; CHECK-DAG: !0 = !{void ()* @b}
 ; CHECK-DAG: !1 = !{void ()* @__b_block_invoke_2}
+; CHECK-DAG: !2 = !{void ()* @__start_block_invoke_kernel}
 ; NONE:       define void @b()
 ; NONE-NOT:   opencl.kernels
 
@@ -17,13 +20,23 @@ define void @a() "kgpu.attr"="kernel" {
   ret void
 }
 define void @b() "kgpu.attr"="kernel has_kek_enqueue" {
+  call void @start()
   ret void
 }
 define void @__b_block_invoke_2() "kgpu.attr"="kernel _enqueued_block_invoker_" {
   ret void
 }
-!opencl.kernels = !{!0, !1, !2, !3}
+define void @start() {
+  call void @enqueue(i32 ptrtoint (void ()* @__start_block_invoke_kernel to i32))
+  ret void
+}
+define void @__start_block_invoke_kernel() "kgpu.attr"="kernel _enqueued_block_invoker_" {
+  ret void
+}
+declare void @enqueue(i32)
+!opencl.kernels = !{!0, !1, !2, !3, !4}
 !0 = !{void ()* @a}
 !1 = !{void ()* @b}
 !2 = !{void ()* @__b_block_invoke_2}
 !3 = !{}
+!4 = !{void ()* @__start_block_invoke_kernel}
