@@ -152,8 +152,7 @@ static Register copyBack(Register Fixed, Register From, MachineInstr &Marker,
   return To;
 }
 
-/// Does what freeFixedRegister() declares, but inserts the copies before
-/// \p InsertPt.
+/// Implements freeFixedRegister(), with the copies before \p InsertPt.
 static SmallVector<Register, 8> copyInput(Register Fixed, MachineInstr &Input,
                                           MachineBasicBlock::iterator InsertPt,
                                           LiveIntervals *Intervals) {

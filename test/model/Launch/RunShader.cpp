@@ -137,6 +137,7 @@ static void run() {
   if (!Named.empty())
     check(Shader::setNamedOptions(Named, Chip));
   std::vector<Shader> Shaders;
+  bool HasSubstate = !Substate.getNumOccurrences();
   for (const std::string &File : Files) {
     const std::string Object = compile(File);
     if (WriteAssembly)
@@ -145,9 +146,11 @@ static void run() {
       return;
     Shaders.emplace_back(Object);
     if (Substate.getNumOccurrences())
-      Shaders.back().selectSubstate(Object, Substate);
+      HasSubstate |= Shaders.back().selectSubstate(Object, Substate);
     Shaders.back().File = sys::path::filename(File).str();
   }
+  if (!HasSubstate)
+    fail("no shader has a substate " + Twine(Substate));
   copy_if(Shaders[0].Inputs, std::back_inserter(Shaders[0].Outputs),
           [](const ShaderSymbol &Symbol) { return Symbol.Name == Kept; });
   check(runPipeline(Shaders, {Out, Cycles, Trace}));

@@ -195,16 +195,17 @@ Shader::Shader(llvm::StringRef Object) {
   LocalBytes = CS.LocalMemSize;
 }
 
-void Shader::selectSubstate(llvm::StringRef Object, unsigned Index) {
+bool Shader::selectSubstate(llvm::StringRef Object, unsigned Index) {
   const auto Substates = getSection<KGPUSubstate>(Object, SECT_SUBSTATE);
   if (Index >= Substates.size())
-    return;
+    return false;
   const KGPUSubstate &S = Substates[Index];
   P.Entry = S.EntryPC;
   LocalBytes = S.LocalMemSize;
   P.HasEarlyPreamble = S.Flags & KGPUSubstate::Preamble;
   P.InterleavesPrivate =
       IsGLES && !(S.Flags & KGPUSubstate::PerFiberPrivateMemory);
+  return true;
 }
 
 void Shader::setUniform(llvm::StringRef Name, llvm::ArrayRef<uint32_t> Words) {

@@ -106,8 +106,8 @@ public:
   static std::string setNamedOptions(const std::string &Options, uint32_t Chip);
   explicit Shader(llvm::StringRef Object);
   /// Makes waves start with the function at \p Index in the list of substates
-  /// instead of the main function, if there is one.
-  void selectSubstate(llvm::StringRef Object, unsigned Index);
+  /// instead of the main function. Returns false if there is none.
+  bool selectSubstate(llvm::StringRef Object, unsigned Index);
 
   /// Copies parts of the constant buffers to constant registers. Has to be
   /// called before the shader runs in waves that others create.
