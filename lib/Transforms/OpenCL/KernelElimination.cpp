@@ -33,21 +33,11 @@ public:
 };
 } // namespace
 
-/// Whether \p F has the name of a kernel that runs a block of \p Kernel:
-/// __NAME_block_invoke_2_kernel.
-static bool isNamedAfter(const Function &F, const Function &Kernel) {
-  StringRef Name = F.getName().split("_block_invoke_").first;
-  return Name.consume_front("__") && Name == Kernel.getName();
-}
-
 /// Whether \p F runs a block that \p Kernel enqueues, or a function that it
 /// calls, or another of these blocks.
 static bool isBlockInvokerOf(const Function &F, const Function *Kernel) {
   if (!Kernel || !KGPU::getAttributeWord(F).has(KGPU::AttrBlockInvoker))
     return false;
-  if (KGPU::getAttributeWord(*Kernel).has(KGPU::AttrHasKEKEnqueue) &&
-      isNamedAfter(F, *Kernel))
-    return true;
   SetVector<Function *> Users;
   KGPU::addUsingFunctions(F, Users);
   for (unsigned N = 0; N != Users.size(); ++N)

@@ -1,18 +1,18 @@
 ; Keeps a single kernel, with the kernels that run blocks which it enqueues, also in functions
-; that it calls.
+; that it calls. Names don't matter.
 ; RUN: kclc-opt -run=kgpu-kernel-elimination -kernel-only=b %s | FileCheck %s
 ; RUN: kclc-opt -run=kgpu-kernel-elimination -kernel-only=none %s | FileCheck %s --check-prefix=NONE
 
 ; CHECK:     define void @a() {
 ; CHECK:     define void @b() #[[KERNEL:[0-9]+]] {
-; CHECK:     define void @__b_block_invoke_2() #[[BLOCK:[0-9]+]] {
-; CHECK:     define void @__start_block_invoke_kernel() #[[BLOCK]] {
-; CHECK:     attributes #[[KERNEL]] = { "kgpu.attr"="kernel {{.*}}
-; CHECK:     attributes #[[BLOCK]] = { "kgpu.attr"="kernel {{.*}}
-; CHECK:     !opencl.kernels = !{!0, !1, !2}
+; CHECK:     define void @__b_block_invoke_2() #[[UNUSED:[0-9]+]] {
+; CHECK:     define void @__start_block_invoke_kernel() #[[BLOCK:[0-9]+]] {
+; CHECK-DAG: attributes #[[KERNEL]] = { "kgpu.attr"="kernel {{.*}}
+; CHECK-DAG: attributes #[[UNUSED]] = { "kgpu.attr"="_enqueued_block_invoker_" }
+; CHECK-DAG: attributes #[[BLOCK]] = { "kgpu.attr"="kernel {{.*}}
+; CHECK:     !opencl.kernels = !{!0, !1}
 ; CHECK-DAG: !0 = !{void ()* @b}
-; CHECK-DAG: !1 = !{void ()* @__b_block_invoke_2}
-; CHECK-DAG: !2 = !{void ()* @__start_block_invoke_kernel}
+; CHECK-DAG: !1 = !{void ()* @__start_block_invoke_kernel}
 ; NONE:       define void @b()
 ; NONE-NOT:   opencl.kernels
 

@@ -1,0 +1,38 @@
+// With -kernel-only, a program keeps the kernels of all blocks that can run: those enqueued by the
+// kernel, by functions that it calls, by other blocks, and through variables.
+// RUN: kclc --link --print=report -cl-std=CL2.0 -O0 '--link-options=-llvm -kernel-only=k' %s | FileCheck %s
+// RUN: kclc --64 --link --print=report -cl-std=CL2.0 -O3 '--link-options=-llvm -kernel-only=k' %s | FileCheck %s
+
+// As a binary, the program is optimised again before it is linked.
+// RUN: kclc -cl-std=CL2.0 --print=nothing --output=%t %s
+// RUN: kclc --link --print=report '--link-options=-run-prelink-opt-pass -llvm -kernel-only=k' %t | FileCheck %s
+
+// CHECK-DAG: {{^}}kernel k:
+// CHECK-DAG: {{^}}kernel __k_block_invoke_2_kernel:
+// CHECK-DAG: {{^}}kernel __start_block_invoke_kernel:
+// CHECK-DAG: {{^}}kernel __start_block_invoke_2_kernel:
+// CHECK-DAG: {{^}}kernel shared_block_invoke_kernel:
+// CHECK-NOT: {{^}}kernel
+// CHECK:     {{^}}{
+
+#define ENQUEUE(BLOCK) enqueue_kernel(get_default_queue(), 0, ndrange_1D(1), BLOCK)
+
+void (^const shared)(void) = ^{ };
+
+void start(global int *p) {
+  ENQUEUE(^{
+    p[0] = 1;
+    ENQUEUE(^{ p[1] = 2; });
+  });
+}
+
+kernel void k(global int *p) {
+  void (^called)(void) = ^{ start(p); };
+  ENQUEUE(^{ ENQUEUE(shared); });
+  called();
+  void (^unused)(void) = ^{ ENQUEUE(^{ p[2] = 3; }); };
+}
+
+kernel void other(global int *p) {
+  ENQUEUE(^{ p[3] = 4; });
+}
