@@ -555,10 +555,12 @@ std::string Launcher::completeEvent(uint32_t Number) {
 }
 
 /// The sort key for arguments in commands of programs with bindless resources.
+/// Tensors and weight images, which have other types than images, count as
+/// images.
 static unsigned getBindlessRank(const _cl_compiler_kernel_arg_dil &Argument) {
   if (Argument.type == CL_COMPILER_ARG_SAMPLER)
     return 0;
-  if (Argument.type != CL_COMPILER_ARG_IMAGE)
+  if (Argument.type == CL_COMPILER_ARG_PIPE || !Argument.access_qualifier)
     return 3;
   return Argument.access_qualifier == CL_COMPILER_ACCESS_READ_ONLY ? 1 : 2;
 }
