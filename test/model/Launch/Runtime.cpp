@@ -527,8 +527,8 @@ std::string Launcher::runCommands(const DispatchOptions &Options) {
   return Problem;
 }
 
-/// Completes an event, and writes the results of queries for its profiling
-/// information.
+/// Writes the results of queries for the profiling information of an event, and
+/// completes it.
 std::string Launcher::completeEvent(uint32_t Number) {
   if (Number == NoEvent)
     return "";
@@ -540,8 +540,6 @@ std::string Launcher::completeEvent(uint32_t Number) {
     return To != nullptr;
   };
   Answer(EventAddress + 4 * (FirstTime + 4 * Number));
-  endian::write32le(
-      Memory.access(EventAddress + 4 * (QueueHeader + 2 * Number), 4), 0);
   const uint32_t NumQuestions =
       endian::read32le(Memory.access(ProfilingAddress + 4, 4));
   for (uint32_t N = 0; N < NumQuestions; ++N) {
@@ -551,6 +549,8 @@ std::string Launcher::completeEvent(uint32_t Number) {
         !Answer(endian::read64le(Question + 8)))
       return "the times of an event belong to no buffer";
   }
+  endian::write32le(
+      Memory.access(EventAddress + 4 * (QueueHeader + 2 * Number), 4), 0);
   return "";
 }
 
