@@ -124,6 +124,18 @@ TEST(Request, OptionsThatEndEarlyAreNamed) {
               "is ignored\n");
 }
 
+TEST(Request, LanguageVersionsRemainUntilTheNext) {
+  Compiler C;
+  const auto IsVersion2 = [&](const char *Options) {
+    return logOf(C.compile("#if __OPENCL_C_VERSION__ != 200\n#error\n#endif",
+                           Options)) == "Pass";
+  };
+  EXPECT_FALSE(IsVersion2(""));
+  EXPECT_TRUE(IsVersion2("-cl-std=CL2.0"));
+  EXPECT_TRUE(IsVersion2(""));
+  EXPECT_FALSE(IsVersion2("-cl-std=CL1.2"));
+}
+
 TEST(Request, DeepProgramsCompileOrGetAMessage) {
   const auto Repeat = [](std::string Text, int Count) {
     std::string Result;

@@ -12,7 +12,8 @@
 @sample = external constant i32
 
 ; Returns a component of the varying at location 1 divided by w. The metadata marks
-; coordinates that the shader has computed.
+; coordinates that the shader has computed: there, arithmetic interpolates the input instead
+; of the hardware (bary.f).
 define internal <2 x float> @at(<2 x float> %ij) alwaysinline {
   %x = call float @llvm.kgpu.interp.f32(i32 2, i32 4, i32 0, <2 x float> %ij), !origin_from_interpolateAt !2
   %y = call float @llvm.kgpu.interp.f32(i32 2, i32 5, i32 0, <2 x float> %ij), !origin_from_interpolateAt !2
