@@ -2,7 +2,7 @@
 //
 // The option kernel-only names a kernel. This pass removes the kernel attribute
 // of all other kernels, and their entries in the list of kernels, except for
-// those that run blocks which the named kernel enqueues.
+// those that run blocks which the named kernel may enqueue.
 //
 //===----------------------------------------------------------------------===//
 
@@ -33,33 +33,40 @@ public:
 };
 } // namespace
 
-/// Whether \p F runs a block that \p Kernel enqueues, or a function that it
-/// calls, or another of these blocks.
-static bool isBlockInvokerOf(const Function &F, const Function *Kernel) {
-  if (!Kernel || !KGPU::getAttributeWord(F).has(KGPU::AttrBlockInvoker))
+/// Whether \p F runs a block that \p Selected may enqueue: itself, or in a
+/// function or block that it calls. Other modules may call any external
+/// function, and \p Selected is null if it is in one of them.
+static bool isBlockInvokerOf(const Function &F, const Function *Selected) {
+  if (!KGPU::getAttributeWord(F).has(KGPU::AttrBlockInvoker))
     return false;
   SetVector<Function *> Users;
   KGPU::addUsingFunctions(F, Users);
   for (unsigned N = 0; N != Users.size(); ++N)
     KGPU::addUsingFunctions(*Users[N], Users);
-  return is_contained(Users, Kernel);
+  return any_of(Users, [&](const Function *User) {
+    return User == Selected ||
+           !(User->hasLocalLinkage() || KGPU::isOpenclKernelFunction(*User));
+  });
 }
 
 bool KernelElimination::runOnModule(Module &M) {
   if (KernelOnly.empty())
     return false;
   const Function *Selected = M.getFunction(KernelOnly);
-  if (!Selected)
+  SmallPtrSet<const Function *, 8> Kept;
+  SmallVector<Function *, 8> Others;
+  for (Function &F : M) {
+    if (!KGPU::isOpenclKernelFunction(F))
+      continue;
+    if (&F == Selected || isBlockInvokerOf(F, Selected))
+      Kept.insert(&F);
+    else
+      Others.push_back(&F);
+  }
+  if (Kept.empty())
     M.getContext().diagnose(DiagnosticInfoInlineAsm(
         "-kernel-only leaves nothing: no kernel is called '" + KernelOnly + "'",
         DS_Warning));
-  const auto IsSelected = [&](const Function &F) {
-    return &F == Selected || isBlockInvokerOf(F, Selected);
-  };
-  SmallVector<Function *, 8> Others;
-  for (Function &F : M)
-    if (KGPU::isOpenclKernelFunction(F) && !IsSelected(F))
-      Others.push_back(&F);
   for (Function *F : Others)
     KGPU::setAttributeWord(*F,
                            KGPU::getAttributeWord(*F).remove(KGPU::AttrKernel));
@@ -68,11 +75,9 @@ bool KernelElimination::runOnModule(Module &M) {
   if (!Kernels)
     return !Others.empty();
   SmallVector<MDNode *, 8> Nodes;
-  for (MDNode *Node : Kernels->operands()) {
-    const Function *F = KGPU::getListedFunction(*Node);
-    if (F && IsSelected(*F))
+  for (MDNode *Node : Kernels->operands())
+    if (Kept.count(KGPU::getListedFunction(*Node)))
       Nodes.push_back(Node);
-  }
   Kernels->clearOperands();
   for (MDNode *Node : Nodes)
     Kernels->addOperand(Node);

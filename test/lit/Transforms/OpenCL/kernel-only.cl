@@ -7,6 +7,15 @@
 // RUN: kclc -cl-std=CL2.0 --print=nothing --output=%t %s
 // RUN: kclc --link --print=report '--link-options=-run-prelink-opt-pass -llvm -kernel-only=k' %t | FileCheck %s
 
+// The kernel can be in another source.
+// RUN: echo 'void start(global int *p); kernel void far(global int *p) { start(p); }' > %t.cl
+// RUN: kclc --link --print=report -cl-std=CL2.0 '--link-options=-llvm -kernel-only=far' %t.cl %s | FileCheck %s --check-prefix=FAR
+// FAR-DAG: {{^}}kernel far:
+// FAR-DAG: {{^}}kernel __start_block_invoke_kernel:
+// FAR-DAG: {{^}}kernel __start_block_invoke_2_kernel:
+// FAR-NOT: {{^}}kernel
+// FAR:     {{^}}{
+
 // CHECK-DAG: {{^}}kernel k:
 // CHECK-DAG: {{^}}kernel __k_block_invoke_2_kernel:
 // CHECK-DAG: {{^}}kernel __start_block_invoke_kernel:

@@ -13,8 +13,10 @@
 ; CHECK:     !opencl.kernels = !{!0, !1}
 ; CHECK-DAG: !0 = !{void ()* @b}
 ; CHECK-DAG: !1 = !{void ()* @__start_block_invoke_kernel}
-; NONE:       define void @b()
-; NONE-NOT:   opencl.kernels
+
+; The kernel may be in another module, and call start().
+; NONE: !opencl.kernels = !{!0}
+; NONE: !0 = !{void ()* @__start_block_invoke_kernel}
 
 define void @a() "kgpu.attr"="kernel" {
   ret void
