@@ -28,6 +28,16 @@ protected:
                                    CLK_PROFILING_COMMAND_EXEC_TIME, times);
     }
     int mark(void) { return enqueue_marker(get_default_queue(), 0, 0, 0); }
+    int fill(void) {
+      clk_event_t event;
+      do {
+        event = create_user_event();
+        retain_event(event);
+        set_user_event_status(event, CL_COMPLETE);
+        release_event(event);
+      } while (is_valid_event(event));
+      return event == CLK_NULL_EVENT;
+    }
     int none(void) {
       return enqueue_kernel(CLK_NULL_QUEUE, 0, ndrange_1D(1), ^{});
     }
@@ -75,6 +85,11 @@ TEST_F(Queue, RefusesWhatDoesNotFit) {
   Commands[0] = 42;
   EXPECT_EQ(Program.getFunction<int()>("mark")(), 0);
   EXPECT_EQ(Commands[4 + 26 + 1], ~0u);
+}
+
+TEST_F(Queue, IgnoresEventsWithoutEntry) {
+  EXPECT_EQ(Program.getFunction<int()>("fill")(), 1);
+  EXPECT_EQ(Events[1], Events[0]);
 }
 
 TEST_F(Queue, ReadsTimesWhereTheRuntimeKeepsThem) {
