@@ -27,6 +27,11 @@ static const Value *stripCasts(const Value *V) {
     case Instruction::ZExt:
       V = cast<Operator>(V)->getOperand(0);
       break;
+    case Instruction::GetElementPtr: // A cast to a member's type.
+      if (!cast<GEPOperator>(V)->hasAllZeroIndices())
+        return V;
+      V = cast<Operator>(V)->getOperand(0);
+      break;
     default:
       return V;
     }
