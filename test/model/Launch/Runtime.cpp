@@ -232,10 +232,10 @@ void Launcher::placeBuffer(unsigned Number, const std::string &Name) {
       P.ConstantBuffers.resize(Slot + 1);
     P.ConstantBuffers[Slot] = Pointer;
   }
-  if (Place.runtime_consts) {
-    size_t Size = std::min<size_t>(A.Bytes.size() - A.Start,
-                                   4 * Place.runtime_consts->count);
-    setBytes(Place.runtime_consts->first_reg, A.Bytes.data() + A.Start, Size);
+  if (const _cl_compiler_runtime_consts *Copy = Place.runtime_consts) {
+    std::vector<uint8_t> Data(A.Bytes.begin() + A.Start, A.Bytes.end());
+    Data.resize(4 * Copy->count, Undefined);
+    setBytes(Copy->first_reg, Data.data(), Data.size());
     return;
   }
   setAddress(Place.reg, Pointer);
