@@ -95,7 +95,7 @@ TEST(ModelRuntime, PlacesWhatTheRecordAsksFor) {
   L.Arguments.resize(3);
   L.Arguments[0].What = HostArgument::Buffer;
   L.Arguments[0].Bytes.resize(12);
-  L.Arguments[1].Bytes = {5};
+  L.Arguments[1].Bytes = {5, 0, 0, 0};
   L.Arguments[2].What = HostArgument::Local;
   L.Arguments[2].LocalBytes = 128;
   ASSERT_EQ(launch(Program, L), "");
