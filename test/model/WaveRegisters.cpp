@@ -174,8 +174,10 @@ void Wave::read(const Operand &Encoded, unsigned Step, Unit U, unsigned Cycle,
       findAlias(Encoded, Encoded.Number + (Encoded.Advances ? Step : 0));
   const Operand &O = Replacement ? *Replacement : Encoded;
   if (O.Kind == File::Immediate || O.Kind == File::Cycles) {
-    uint32_t Value =
-        O.Kind == File::Immediate ? O.Immediate : uint32_t(Pending.clock());
+    // The second register of a 64-bit clock has the high word.
+    uint32_t Value = O.Kind == File::Immediate
+                         ? O.Immediate
+                         : uint32_t(uint64_t(Pending.clock()) >> 32 * Step);
     std::fill(std::begin(To.V), std::end(To.V), Value);
     return;
   }
