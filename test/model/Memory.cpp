@@ -7,25 +7,23 @@
 
 using namespace model;
 
-/// Larger than the alignment of all types, since programs round the addresses
-/// of some buffers of the runtime down to a multiple of this.
-static constexpr uint64_t Alignment = 512;
 static constexpr uint64_t Gap = 0x10000;
 
-uint64_t GlobalMemory::allocate(std::string Name, std::vector<uint8_t> Bytes) {
+uint64_t GlobalMemory::allocate(std::string Name, std::vector<uint8_t> Bytes,
+                                uint64_t Alignment) {
   uint64_t Address;
-  uint64_t Size = Bytes.size();
   if (Addresses64) {
     // About half of the buffer is below the boundary.
     uint64_t Boundary = (uint64_t(Buffers.size()) + 0x12) << 32;
-    Address = Boundary - llvm::alignTo(Size / 2, Alignment);
+    Address = Boundary - llvm::alignDown(Bytes.size() / 2, 2 * Alignment);
   } else {
-    Address = Buffers.empty()
-                  ? 0x10000000
-                  : llvm::alignTo(Buffers.back().Address +
-                                      Buffers.back().Bytes.size() + Gap,
-                                  Alignment);
+    uint64_t End = Buffers.empty()
+                       ? 0x10000000
+                       : Buffers.back().Address + Buffers.back().Bytes.size();
+    Address = llvm::alignTo(End + Gap, 2 * Alignment);
   }
+  // An odd multiple of the alignment.
+  Address -= Alignment;
   Buffers.push_back({Address, std::move(Name), std::move(Bytes)});
   return Address;
 }

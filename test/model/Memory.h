@@ -20,8 +20,11 @@ class GlobalMemory {
 public:
   explicit GlobalMemory(bool Addresses64) : Addresses64(Addresses64) {}
 
-  /// Adds a buffer, and returns its address. \p Name is for messages.
-  uint64_t allocate(std::string Name, std::vector<uint8_t> Bytes);
+  /// Adds a buffer, and returns its address. \p Name is for messages. The
+  /// address isn't a multiple of more than \p Alignment, by default that of
+  /// long16, the largest type.
+  uint64_t allocate(std::string Name, std::vector<uint8_t> Bytes,
+                    uint64_t Alignment = 128);
   /// Returns the contents of the buffer that begins at \p Address.
   const std::vector<uint8_t> &contents(uint64_t Address) const;
 
