@@ -358,15 +358,12 @@ std::string Launcher::placeArguments() {
 }
 
 void Launcher::placeWorkItemValues() {
-  // The ND-range isn't split, so combined and divided values are equal.
+  // No kernel reads the sizes and the offset of a single dispatch.
   const Range &R = L.Items;
   uint32_t Groups[3] = {R.groups(0), R.groups(1), R.groups(2)}, Zeros[3] = {};
   setThree(Device.combined_global_size_reg, R.Global);
-  setThree(Device.divided_global_size_reg, R.Global);
   setThree(Device.combined_global_offset_reg, R.Offset);
-  setThree(Device.divided_global_offset_reg, R.Offset);
   setThree(Device.combined_num_groups_reg, Groups);
-  setThree(Device.divided_num_groups_reg, Groups);
   setThree(Device.group_id_offset_reg, Zeros);
   setThree(Device.enqueued_local_size_reg, R.Local);
   setWord(Device.work_dimension_reg, R.Dimensions);
