@@ -29,6 +29,7 @@ struct Program {
   EncodingTraits Encoding;
   HazardTraits Hazards;
   unsigned WaveSize = 64;
+  unsigned MaxWaves = ~0u; ///< Waves of a work-group that run at once.
   /// Full register n contains half registers 2n and 2n + 1.
   bool SinglePool = false;
   uint32_t StackSize = 0;

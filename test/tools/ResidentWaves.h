@@ -10,6 +10,14 @@
 
 #include "kclc/program.h"
 
+/// Returns the number of work-items in a wave of \p K on the current chip.
+unsigned getWaveSize(const _cl_compiler_kernel_ddl &K);
+
+/// Returns the number of work-items in the largest work-groups that \p K can
+/// have on the current chip. Those of a group with barriers have to run at
+/// once.
+unsigned getMaxGroupSize(const _cl_compiler_kernel_ddl &K);
+
 struct ResidentWaves {
   unsigned Size;   ///< Work-items of a wave.
   unsigned Count;  ///< Waves on a processor.

@@ -133,14 +133,18 @@ std::string WorkGroup::describe(unsigned Wave, const Fault &F) const {
   return OS.str();
 }
 
-/// Continues after a barrier, which all remaining waves have reached. Returns a
-/// fault if they wait at different ones.
+/// Continues after a barrier, if all remaining waves have reached the same one.
+/// Otherwise returns a fault.
 std::string WorkGroup::waitTogether() {
   uint32_t Position = ~0u;
   for (unsigned N = 0; N < Waves.size(); ++N) {
     Wave &W = *Waves[N];
     if (W.isDone())
       continue;
+    if (!W.isWaiting())
+      return describe(N, {"can't start, since earlier work-items of its group "
+                          "wait for it at a barrier",
+                          0, W.position()});
     if (Position == ~0u)
       Position = W.position();
     if (W.position() != Position)
@@ -165,8 +169,11 @@ void WorkGroup::countCycles() const {
 
 std::string WorkGroup::run(Schedule &Next) {
   bool AllWait = true;
-  for (unsigned N = 0; N < Waves.size(); ++N) {
+  // A wave only starts when there are registers for it.
+  unsigned NumResident = 0;
+  for (unsigned N = 0; N < Waves.size() && NumResident < P.MaxWaves; ++N) {
     Wave &W = *Waves[N];
+    NumResident += !W.isDone();
     if (W.isDone() || W.isWaiting())
       continue;
     Steps[N] += W.run(Next.getTurn());
@@ -174,7 +181,7 @@ std::string WorkGroup::run(Schedule &Next) {
       return describe(N, W.fault());
     if (Steps[N] > Options.MaxSteps)
       return describe(N, {"does not end", 0, W.position()});
-    AllWait &= W.isDone() || W.isWaiting();
+    AllWait &= W.isWaiting();
   }
   return AllWait ? waitTogether() : "";
 }

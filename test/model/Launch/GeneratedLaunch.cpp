@@ -110,7 +110,8 @@ private:
   const ArrayRef<_cl_compiler_kernel_arg_dil> Arguments;
   const StringRef File;
   const LaunchTrial Run;
-  // One-dimensional kernels compute the same in each row.
+  // One-dimensional kernels compute the same in each row. Every chip has room
+  // for these groups, however many registers the kernel needs.
   std::vector<unsigned> Local{16, 4}, Global{32, 8};
   unsigned Largest; ///< The first value of all integers.
   Choice Current, Best;
