@@ -121,6 +121,8 @@ typedef enum cl_compiler_error_code {
  *   CL_DEVICE_MAX_WORK_GROUP_SIZE   1024; some kernels have lower limits
  *   CL_DEVICE_MAX_PARAMETER_SIZE    3776, but 1728 for k610 to k622. Parameters
  *                                   occupy multiples of the size of a pointer
+ *   CL_DEVICE_IMAGE2D_MAX_WIDTH     at most 65535, as the other sizes of images
+ *                                   except CL_DEVICE_IMAGE_MAX_BUFFER_SIZE
  *   CL_DEVICE_MAX_READ_IMAGE_ARGS   128
  *   CL_DEVICE_MAX_WRITE_IMAGE_ARGS  64, with read_write images
  *   CL_DEVICE_MAX_SAMPLERS          16, with those that the source defines
@@ -154,9 +156,7 @@ void cl_compiler_destroy_llvm_instance(_cl_compiler_llvm_instance *instance);
  * is no memory for a handle. reserved is ignored.
  *
  * Add "-cl-std=CL1.2" if the application doesn't specify a version: the default
- * is that of the instance's last request. Kernels compiled for a version before
- * 2.0 or with -cl-uniform-work-group-size need global sizes that are multiples
- * of the work-group size.
+ * is that of the instance's last request.
  *
  * A value with blanks needs double quotes around all of it, as in
  * -D "T=unsigned int": -DT="unsigned int" defines a string. */
@@ -223,10 +223,11 @@ int cl_compiler_repackage_binary(void *object, unsigned long size,
                                  char **buffer, unsigned long *length);
 
 /* Formats the output of printf in kernels, and writes it to buffer as a
- * null-terminated string. printed is the device's printf buffer: before the
- * kernels run, the runtime has to set its first word to its size in bytes, and
- * the next two words to 0. metadata is the program's printf_buffer_metadata.
- * If it was full, its third word is 1, and later output is lost.
+ * null-terminated string. printed is the device's printf buffer, which kernels
+ * of the same program can share: before they run, the runtime has to set its
+ * first word to its size in bytes, and the next two words to 0. metadata is the
+ * program's printf_buffer_metadata. If the buffer was full, its third word is
+ * 1, and later output is lost.
  *
  * Returns 0 if successful, and 3 if the buffer is too small or there is no
  * memory: try again with a larger one, since printed is unchanged. With other
