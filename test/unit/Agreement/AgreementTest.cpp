@@ -142,6 +142,7 @@ static std::string makePattern(std::string Text) {
       {std::regex(R"(\br63\b)"), "dr63.x"},
       {std::regex(R"(\bmovs %dst, ([^,]+), \[(.*)\])"), "movs.* *, $1, $2"},
       {std::regex("movmsk "), "movmsk.* "},
+      {std::regex("getcycle "), "*getcycle "}, // Two registers are a repeat.
       {std::regex(R"(\b(ldib)\.(\dd)\S* )"), "$1.*$2* "},
       {std::regex(
            R"(\batomic\.(\w+)\.g\.b\.(?:a\.)?(\w+)\.(\dd)\S* (.*), \S+;)"),
