@@ -12,8 +12,12 @@ void Wave::alias(const Instruction &I) {
   RemainingAliases -= I.Source[0].Kind == File::Constant
                           ? I.NumSources
                           : (I.NumSources + 1) / 2;
-  for (unsigned N = 0; N < I.NumSources; ++N)
-    Aliases.push_back({I.Destination[N], I.Source[N]});
+  for (unsigned N = 0; N < I.NumSources; ++N) {
+    const Operand &Name = I.Destination[N];
+    if (findAlias(Name, Name.Number))
+      return fail("a register has two aliases", Active);
+    Aliases.push_back({Name, I.Source[N]});
+  }
 }
 
 /// Returns the operand that replaces register \p Number in the file of \p O, or

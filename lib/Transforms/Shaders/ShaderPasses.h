@@ -38,8 +38,9 @@ FunctionPass *createNextStagePass();
 FunctionPass *createDeferredKillsPass();
 
 /// Prepares shaders with several entry functions. Has to run before passes that
-/// inline functions or query their callers.
-ModulePass *createSubstatesPass();
+/// inline functions or query their callers. In a single pool, half registers
+/// share the storage of full ones.
+ModulePass *createSubstatesPass(bool HasSinglePool);
 
 /// Hoists marked derivatives out of divergent control flow.
 ModulePass *createQuadOperationsPass();

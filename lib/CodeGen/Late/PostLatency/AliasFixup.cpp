@@ -218,6 +218,9 @@ void AliasFixup::fixSource(unsigned Source) {
   if (!R.Length || !needsAliases(R, Base))
     return;
   if (!Base || hasForbiddenConstant(Source, R)) {
+    // An earlier source that keeps its registers can have aliases here.
+    while (isUsedElsewhere(R, AliasBase + NumAliased))
+      ++NumAliased;
     Base = AliasBase + NumAliased;
     NumAliased += R.Length;
     if (Source == 0)
