@@ -2,7 +2,8 @@
  *
  * An executable handle contains a _cl_compiler_program. The layout of these
  * records is a binary interface (little-endian, 64-bit pointers): the order,
- * sizes and offsets of fields must never change.
+ * sizes and offsets of fields must never change. cl_compiler.h declares the
+ * functions, and the target attributes that some comments name.
  *
  * The program owns all arrays and strings that it points to. They are freed
  * with its handle. Both arrays of kernels have the same order.
@@ -41,9 +42,10 @@
  *     than precision_hint specifies
  *
  * A work-group has at most 1024 work-items; max_concurrent_subgroups limits
- * those of kernels with barriers. Only programs that are compiled for OpenCL C
- * 2.0 or later, and without -cl-uniform-work-group-size, support global sizes
- * that aren't multiples of the work-group size.
+ * those of kernels with barriers. Global sizes that aren't multiples of the
+ * work-group size need a program that was compiled for OpenCL C 2.0 or later,
+ * without -cl-uniform-work-group-size. The program doesn't contain its version:
+ * store it together with binaries.
  *
  * Applications must not see kernels with CL_COMPILER_CL2_ENQUEUE_CHILD, which
  * only commands of device-side queues start, nor those called NAME$fallback.
@@ -230,10 +232,10 @@ struct _cl_compiler_runtime_consts {
  *            pass_by 1, which structures have, the address of a copy in memory.
  *            The other bytes of the last register are undefined
  *   pointer  write the address. For local memory, this is one word with the
- *            offset. The first 4096 bytes of local memory are reserved. They
- *            are followed by local_memory_size bytes for the kernel, and the
- *            memory of the arguments. Each part is aligned to 128 bytes, for
- *            long16; together they have at most 32768 bytes, on all GPUs
+ *            offset. The first 4096 bytes of local memory are reserved. After
+ *            them are local_memory_size bytes for the kernel, and the memory of
+ *            the arguments, each aligned to 128 bytes for long16. These have at
+ *            most 32768 bytes together, on all GPUs
  *   pipe     write four words: its capacity in packets; the capacity rounded up
  *            to a power of two; and its address, always two words. The memory
  *            of a pipe is a header of 16 bytes and the rounded number of
@@ -257,9 +259,10 @@ struct _cl_compiler_kernel_arg_ddl {
   uint32_t reg; /* constant or slot */
   uint32_t pass_by;
   uint32_t sampler_const_reg; /* unused */
-  /* If not null, the kernel doesn't use the address of the buffer. Copy its
-     first words to constant registers instead, after earlier commands have
-     written them. If it is shorter, the other registers are undefined. */
+  /* If not null, the kernel doesn't use the pointer. Copy the first words that
+     it points to to constant registers instead, after earlier commands have
+     written them. If the buffer is shorter, the other registers are undefined.
+   */
   struct _cl_compiler_runtime_consts *runtime_consts;
   uint32_t reserved0;
   uint32_t aux_reg; /* unused */
@@ -270,8 +273,9 @@ struct _cl_compiler_kernel_arg_ddl {
   /* Constant, only for tensors: their height, to be written after all
      arguments. Tensors have two slots: reg for texels of one value, and reg + 1
      for texels of four values. The element (x, y, z) is value z % 4 of the
-     latter's texel x, in row y of layer z / 4. k650 to k662 have no layers:
-     there it is in row y + z / 4 * (height + 3). */
+     latter's texel x, or texel 4 * x + z % 4 of the former, in row y of layer
+     z / 4. k650 to k662 have no layers: there it is in row
+     y + z / 4 * (height + 3). */
   uint32_t tensor_height_const_reg;
   /* Not 0: the kernel reads the buffer as a texture, like an image1d_buffer_t,
      and doesn't need its address. This is only used with the named option
@@ -401,24 +405,26 @@ struct _cl_compiler_global_vars {
  * Kernels of programs for OpenCL C 2.0 or later write to three buffers, whose
  * addresses are in the kek_ registers. Only those with
  * CL_COMPILER_CL2_ENQUEUE_PARENT enqueue commands, but others may use events.
- * Each buffer begins with its capacity and the number of entries in use, which
- * is 0 at first, a word each. The entries begin at the fifth word, and are
- * undefined at first. If a buffer is full, the function in the kernel fails.
+ * Each buffer begins with two words: its capacity, and the number of entries in
+ * use, at first 0. The entries begin at the fifth word, and are undefined at
+ * first. If a buffer is full, the function in the kernel fails.
  *
  *   commands   both numbers count words; see below
- *   events     two words each: the status, and a reference count that the
- *              runtime can ignore. The status is 2 or 3 at first, 0 if the
- * event is complete, and negative after an error. The capacity is at most 65535
+ *   events     at most 65535, of two words each: the status, and a reference
+ *              count that the runtime can ignore. The status is 2 or 3 until the
+ *              event is complete, then 0, or negative after an error
  *   profiling  queries of profiling information, four words each: an event, 0,
  *              and the address for the result, always two words. The result is
- *              two 64-bit numbers: the nanoseconds from the start of the
- * event's command to its end, and to the end of all commands that it has
- *              enqueued
+ *              two 64-bit numbers: the nanoseconds from the command's start to
+ *              its end, and to the end of all commands that it has enqueued
+ *
+ * In words, an event is the index of its entry, and a queue is the number that
+ * the runtime has passed as an argument. 0xffff means none.
  *
  * When a kernel has ended, the runtime starts each of its commands as soon as
- * the events in its wait list are complete. Some events are completed by
- * kernels. When a command and all commands that it has enqueued are complete,
- * the runtime stores the results for its event, and writes the status last.
+ * the events in its wait list are complete. Kernels complete some events. When
+ * a command and all commands that it has enqueued are complete, the runtime
+ * stores the results for its event, and then the status.
  *
  * Commands and queries can then be removed: the runtime copies them, and sets
  * the number in use to 0. Events have to remain until the kernel that the host
@@ -427,38 +433,35 @@ struct _cl_compiler_global_vars {
  * separate buffers of commands.
  *
  * The runtime can also store the results for all events in the buffer of
- * events, so that kernels can read those of complete events directly. They have
- * four words for each event. Then the third word of the buffer is the offset of
- * the first result in words, and the fourth word is the bitwise complement of
- * the third. With other values there, kernels only write queries, also for
- * complete events.
+ * events, four words for each, so that kernels can read them directly. Then the
+ * third word of the buffer is the index of the word with the first result, and
+ * the fourth word is the bitwise complement of the third. With other values
+ * there, kernels only write queries, also for complete events.
  *
  * A command:
- *   0       size of the command in words
- *   1       index of the kernel in the program, or -1 for a marker, which
- * starts nothing, whatever its range and arguments are 2       the queue. The
- * upper half can be ignored: it is 0 if the command may also start before the
- * kernel has ended 3       the event of the command; in the upper half, the
- * number of events in its wait list 4 - 13  the ND-range: dimensions, global
- * sizes, offsets and local sizes, which aren't 0. Nothing has compared them
- * with the device's limits 14, 15  number of arguments, and their size in bytes
+ *   0       its size in words
+ *   1       index of the kernel in the program, or -1 for a marker: it starts
+ *           nothing, and has no meaningful words 4 to 15, nor arguments
+ *   2       the queue. Ignore the upper half: it is only 0 if the command may
+ *           also start before the kernel has ended
+ *   3       its event; in the upper half, the number of events in the wait list
+ *   4 - 13  dimensions, global sizes, offsets and local sizes of the ND-range.
+ *           No size is 0, but they may exceed the limits of the device
+ *   14, 15  number of arguments, and their size in bytes, with all words below
  *   16 ...  the wait list, a word for each event; then the arguments without
  *           padding, each after a word with its size
  *
- * Arguments are those of the kernel, in their order. With
- * CL_COMPILER_BINDLESS_MODE, samplers are first, then read-only images, then
- * other images, then the rest. They are passed like those of the host, but
- *   pointer   its address has 8 bytes with CL_COMPILER_TARGET_64, else 4.
- *             Events, whose type is a private pointer, are passed in the same
- *             way
- *   local     an undefined word. After all arguments, the list has an
- * additional one for each local pointer: its size value     with pass_by 1, the
- * command contains the structure, not its address image,    the slot of its
- * descriptor in the kernel that the host has sampler   started, also for
- * commands of commands. The descriptor has to be bound to the slot of this
- * kernel
- *
- * Queues and events are numbers below 0xffff, which means none. */
+ * Arguments are in the order of the kernel's. With CL_COMPILER_BINDLESS_MODE,
+ * samplers are first, then read-only images, then other images, then the rest.
+ * They are passed like those of the host, with these differences:
+ *   pointer  its address has 8 bytes with CL_COMPILER_TARGET_64, else 4. This
+ *            includes events, whose type is a private pointer
+ *   local    its word is undefined. After all arguments, there is another one
+ *            for each local pointer, with the size of its memory
+ *   value    with pass_by 1, the command contains a structure, not its address
+ *   image    the slot that its descriptor has in the kernel which the host has
+ *            started, also for commands of commands. Bind it to slot reg
+ *   sampler  the same */
 
 /* If the runtime splits an ND-range into several dispatches, "combined" values
  * are those of the ND-range, and "divided" values those of the dispatch. */
@@ -491,7 +494,8 @@ struct _cl_compiler_ddl_data {
   struct _cl_compiler_kernel_ddl *kernels;
   uint32_t hw_workarounds;
   /* The following registers are constant registers, unless noted otherwise.
-     Address of the buffer for cl_compiler_interpret_printf_buffer. */
+     Address of the buffer for cl_compiler_interpret_printf_buffer, or 0: then
+     printf fails. */
   uint32_t printf_buffer_device_reg;
   uint32_t feature_value94;          /* always 4 */
   uint32_t work_dimension_reg;       /* 1 to 3 */
@@ -501,9 +505,9 @@ struct _cl_compiler_ddl_data {
   uint32_t device_atomic_lock_const_reg;
   uint32_t reserved0;
   /* Ranges of generic addresses, as the device translates them: for private
-     memory, with at least stack_size bytes, and for local memory, including its
-     reserved bytes. They include their end address, are aligned to 128 bytes,
-     and must not contain a multiple of 4 GB, nor overlap with buffers. */
+     memory, at least stack_size bytes, and for local memory with its reserved
+     bytes. They begin at multiples of 128, and contain no multiple of 4 GB. The
+     end is the first address after the range, where no buffer may begin. */
   uint32_t private_mem_base_const_reg;
   uint32_t private_mem_end_const_reg;
   uint32_t local_mem_base_const_reg;
@@ -516,7 +520,7 @@ struct _cl_compiler_ddl_data {
   uint32_t enqueued_local_size_reg; /* work-group size of the launch */
   /* Only for k610 to k642, which have little local memory: address of a buffer
      with 36864 bytes for each shader processor, in the order of their IDs. It
-     replaces the local memory of kernels that have
+     replaces local memory, with the same offsets, for kernels that have
        - a pointer argument that is neither global nor constant, or
        - a local_memory_size of more than 16384 (k610 to k622) or 24576.
      A processor must not execute two work-groups of such kernels at the same
@@ -553,7 +557,7 @@ struct _cl_compiler_program {
   struct _cl_compiler_rs_globals *rs_globals; /* or null */
   uint32_t obj_kind_marker;
   uint32_t printf_buffer_metadata_size;
-  uint64_t target;
+  uint64_t target; /* a cl_compiler_target */
   uint32_t target_attributes;
   struct clcifOBJBufType *obj_buffer;
   struct _cl_compiler_ddl_data *ddl_data;
