@@ -114,13 +114,16 @@ typedef enum cl_compiler_error_code {
  *   CL_DEVICE_ENDIAN_LITTLE         CL_TRUE
  *   CL_DEVICE_SINGLE_FP_CONFIG      CL_FP_ROUND_TO_NEAREST | CL_FP_INF_NAN, for
  *                                   half precision, too; 0 for double precision
- *   CL_DEVICE_MAX_MEM_ALLOC_SIZE    3 GB; more needs sources that are compiled
- *                                   with -kstr-enable-large-buffer
+ *   CL_DEVICE_MAX_MEM_ALLOC_SIZE    3 GB, but 1 GB if there are SVM pointers
+ *                                   of 64 bits; more needs sources that are
+ *                                   compiled with -kstr-enable-large-buffer
  *   CL_DEVICE_MAX_CONSTANT_BUFFER_SIZE the same
  *   CL_DEVICE_LOCAL_MEM_SIZE        32 KB
  *   CL_DEVICE_MAX_WORK_GROUP_SIZE   1024; some kernels have lower limits
  *   CL_DEVICE_MAX_PARAMETER_SIZE    3776, but 1728 for k610 to k622. Parameters
- *                                   occupy multiples of the size of a pointer
+ *                                   occupy multiples of the size of a pointer,
+ *                                   and each constant table or variable of the
+ *                                   program up to 16 bytes
  *   CL_DEVICE_IMAGE2D_MAX_WIDTH     at most 65535, as the other sizes of images
  *                                   except CL_DEVICE_IMAGE_MAX_BUFFER_SIZE
  *   CL_DEVICE_MAX_READ_IMAGE_ARGS   128
@@ -133,8 +136,10 @@ typedef enum cl_compiler_error_code {
  *     kernel_clock local_int32_base_atomics local_int32_extended_atomics
  *     mipmap_image srgb_image_writes subgroup_ballot subgroup_extended_types
  *     subgroup_non_uniform_arithmetic subgroup_non_uniform_vote subgroup_rotate
- *     subgroup_shuffle subgroup_shuffle_relative subgroups
+ *     subgroup_shuffle subgroup_shuffle_relative
  *
+ * Sub-groups that wait for each other may not end: don't report
+ * CL_DEVICE_SUB_GROUP_INDEPENDENT_FORWARD_PROGRESS, nor cl_khr_subgroups.
  * Extensions of the vendor (cl_kstr_) differ between GPUs: a source can test
  * for them with #ifdef. */
 
@@ -151,9 +156,10 @@ _cl_compiler_llvm_instance *cl_compiler_create_llvm_instance(void);
 void cl_compiler_destroy_llvm_instance(_cl_compiler_llvm_instance *instance);
 
 /* Compiles a source. It can include each header by its include name; headers
- * can include each other relative to these names, as if they were paths. The
- * handle contains the error code and the build log. Returns null only if there
- * is no memory for a handle. reserved is ignored.
+ * can include each other relative to these names, as if they were paths. Files
+ * are found by absolute names, in folders after -I, and in the working
+ * directory. The handle contains the error code and the build log. Returns null
+ * only if there is no memory for a handle. reserved is ignored.
  *
  * Add "-cl-std=CL1.2" if the application doesn't specify a version: the default
  * is that of the instance's last request.
@@ -172,7 +178,7 @@ _cl_compiler_handle *cl_compiler_compile_source(
  * generator only have an effect here, and the optimisation level in both steps.
  * Options after " -llvm ", which needs both blanks, are named options of
  * passes. They apply to this link and all later requests of the process, until
- * another link sets named options. */
+ * another link sets named options: don't accept them from applications. */
 _cl_compiler_handle *
 cl_compiler_link_program(_cl_compiler_llvm_instance *instance,
                          cl_compiler_target target, uint32_t target_attributes,
@@ -192,9 +198,10 @@ _cl_compiler_ddl_data *
 cl_compiler_program_get_ddl_data(const _cl_compiler_program *program);
 
 /* Serialises a handle, which cl_compiler_handle_from_binary can load in any
- * process, for the same target and attributes. Store both, too: the data of a
- * program doesn't contain its target. If there is nothing to store, *length is
- * 0 and *buffer isn't written.
+ * process, for the same target and attributes. Store both, too, and whether
+ * global sizes have to be multiples of the work-group size (program.h): the
+ * data doesn't contain this. If there is nothing to store, *length is 0 and
+ * *buffer isn't written.
  *
  * The key of a cache also has to contain the options of both steps, all sources
  * and headers, and an identifier of the library, such as its ELF build ID: the

@@ -13,8 +13,8 @@
  *   192 to 223   a uniform register
  *   from 0       a constant register of 32 bits, if the comment of the field
  *                says "constant"
- * or CL_COMPILER_NO_REGISTER. Write all others before each launch: neither they
- * nor any flags tell which values a kernel reads.
+ * or CL_COMPILER_NO_REGISTER for none. Write all registers before each launch:
+ * neither they nor any flags tell which values a kernel reads.
  *
  * An address occupies one constant register. In programs for 64-bit pointers
  * (target_attributes is odd) it occupies two, the low word first. Sizes,
@@ -29,7 +29,8 @@
  *   - load the code, and start at the kernel's entry_offset
  *   - align all memory that it allocates for kernels to at least 128 bytes
  *   - write literals32 to the constant registers from literal_base_reg on
- *   - copy constantAgg and global_vars to memory, and write their addresses
+ *   - copy constantAgg and global_vars to memory, once for each program, and
+ *     write their addresses
  *   - bind each sampler literal to its slot
  *   - write the arguments in ascending order of reg: a vector of three elements
  *     has the size of four, and the next argument may overlap with the last one
@@ -43,9 +44,9 @@
  *
  * A work-group has at most 1024 work-items; max_concurrent_subgroups limits
  * those of kernels with barriers. Global sizes that aren't multiples of the
- * work-group size need a program that was compiled for OpenCL C 2.0 or later,
- * without -cl-uniform-work-group-size. The program doesn't contain its version:
- * store it together with binaries.
+ * work-group size need a program whose sources are all compiled for OpenCL C
+ * 2.0 or later, without -cl-uniform-work-group-size. Only commands of
+ * device-side queues can always have them. Global IDs are below 2^32.
  *
  * Applications must not see kernels with CL_COMPILER_CL2_ENQUEUE_CHILD, which
  * only commands of device-side queues start, nor those called NAME$fallback.
@@ -204,7 +205,7 @@ enum {
   CL_COMPILER_KERNEL_NO_SUBGROUP_IFP = 1 << 8,
   CL_COMPILER_KERNEL_HAS_ATOMIC = 1 << 9,
   CL_COMPILER_KERNEL_PROMOTED_POINTER = 1 << 10,
-  CL_COMPILER_KERNEL_SPML = 1 << 11, /* uses broadcasts of local memory */
+  CL_COMPILER_KERNEL_SPML = 1 << 11, /* at most 512 work-items in a group */
   CL_COMPILER_KERNEL_EARLY_PREAMBLE = 1 << 12,
   CL_COMPILER_KERNEL_COPY_ACROSS_WAVE = 1 << 13
 };
@@ -214,7 +215,7 @@ enum {
   CL_COMPILER_CL2_ATOMIC_LOCK = 1 << 0,
   CL_COMPILER_CL2_GENERIC_ADDRESS = 1 << 1,
   CL_COMPILER_CL2_SUBGROUPS = 1 << 2,
-  CL_COMPILER_CL2_UNIFORM_NDRANGE = 1 << 3,
+  CL_COMPILER_CL2_UNIFORM_NDRANGE = 1 << 3, /* -cl-uniform-work-group-size */
   CL_COMPILER_CL2_PIPES = 1 << 4,
   CL_COMPILER_CL2_ENQUEUE_PARENT = 1 << 5, /* enqueues commands */
   CL_COMPILER_CL2_ENQUEUE_CHILD = 1 << 6,  /* only commands start it */
@@ -230,7 +231,8 @@ struct _cl_compiler_runtime_consts {
 /* How to pass an argument:
  *   value    write its bytes to the constant registers from reg on; with
  *            pass_by 1, which structures have, the address of a copy in memory.
- *            The other bytes of the last register are undefined
+ *            The other bytes of the last register are undefined. A box size is
+ *            a value, too
  *   pointer  write the address. For local memory, this is one word with the
  *            offset. The first 4096 bytes of local memory are reserved. After
  *            them are local_memory_size bytes for the kernel, and the memory of
@@ -271,16 +273,15 @@ struct _cl_compiler_kernel_arg_ddl {
   uint32_t arg_attributes;
   uint32_t subgroup_uniform_slot;
   /* Constant, only for tensors: their height, to be written after all
-     arguments. Tensors have two slots: reg for texels of one value, and reg + 1
-     for texels of four values. The element (x, y, z) is value z % 4 of the
-     latter's texel x, or texel 4 * x + z % 4 of the former, in row y of layer
-     z / 4. k650 to k662 have no layers: there it is in row
-     y + z / 4 * (height + 3). */
+     arguments. Tensors have two slots for the same memory: reg with texels of
+     one value, and reg + 1 with texels of four. In the second one, the element
+     (x, y, z) is value z % 4 of texel x in row y of layer z / 4. k650 to k662
+     have no layers: there, it is in row y + z / 4 * (height + 3). */
   uint32_t tensor_height_const_reg;
   /* Not 0: the kernel reads the buffer as a texture, like an image1d_buffer_t,
-     and doesn't need its address. This is only used with the named option
-     -enable-pointer-to-image. Start the kernel NAME$fallback instead, which has
-     the same arguments, but reads memory,
+     and doesn't need its address. Only happens after a link of this process has
+     set the named option -enable-pointer-to-image. Start the kernel
+     NAME$fallback instead, which has the same arguments, but reads memory,
        - if the buffer may be written while the kernel runs, also through
          another argument or by another kernel
        - if the GPU doesn't support such a texture, because of its size or
@@ -344,20 +345,19 @@ struct _cl_compiler_kernel_ddl {
   /* All variables of the program, whether the kernel uses them or not. */
   uint32_t num_global_accesses;
   struct _cl_compiler_global_access *global_accesses;
-  /* The number of waves for which a processor has registers. With
-     CL_COMPILER_KERNEL_HAS_BARRIER, no work-group can have more: the others
-     would never start. So CL_KERNEL_WORK_GROUP_SIZE is 1024, or for kernels
-     with barriers the work-items in these waves, if they are fewer. */
+  /* The number of waves for which a processor has registers; 0 if unknown, in
+     programs of old compilers. With CL_COMPILER_KERNEL_HAS_BARRIER, no
+     work-group can have more: the others would never start. So
+     CL_KERNEL_WORK_GROUP_SIZE is 1024, or for kernels with barriers the
+     work-items in these waves (see precision_hint), if they are fewer. */
   uint32_t max_concurrent_subgroups;
   /* Only inline assembly sets these two. */
   uint32_t per_wave_const_size; /* bytes */
   uint32_t workgroup_rasterization;
-  /* Hints that may be ignored. The second one is for wave_pair_mode 0. */
+  /* Hints that may be ignored. */
   uint32_t wave_pair_mode;
   uint32_t shader_hysteresis_hint;
-  /* Dimensions of the required work-group size that aren't 1: 1 one, 2 two,
-     0 three or no required size. */
-  uint32_t local_kernel_dim;
+  uint32_t local_kernel_dim; /* 1 or 2 if only these dimensions are above 1 */
   uint32_t workitem_rasterization_order; /* always 0 */
   uint32_t hw_code_crc;                  /* checksum of the code */
   uint32_t constant_ram_mode;            /* always 0 */
@@ -405,21 +405,22 @@ struct _cl_compiler_global_vars {
  * Kernels of programs for OpenCL C 2.0 or later write to three buffers, whose
  * addresses are in the kek_ registers. Only those with
  * CL_COMPILER_CL2_ENQUEUE_PARENT enqueue commands, but others may use events.
- * Each buffer begins with two words: its capacity, and the number of entries in
- * use, at first 0. The entries begin at the fifth word, and are undefined at
- * first. If a buffer is full, the function in the kernel fails.
+ * Each buffer begins with a header of four words: its capacity, and the number
+ * of entries in use, at first 0. Neither includes the header. The entries
+ * follow, and are undefined at first. If a buffer is full, the function in the
+ * kernel fails.
  *
  *   commands   both numbers count words; see below
  *   events     at most 65535, of two words each: the status, and a reference
- *              count that the runtime can ignore. The status is 2 or 3 until the
- *              event is complete, then 0, or negative after an error
+ *              count that the runtime can ignore. The status is 2 or 3 first, 0
+ *              when the event is complete, and negative after an error
  *   profiling  queries of profiling information, four words each: an event, 0,
  *              and the address for the result, always two words. The result is
  *              two 64-bit numbers: the nanoseconds from the command's start to
  *              its end, and to the end of all commands that it has enqueued
  *
- * In words, an event is the index of its entry, and a queue is the number that
- * the runtime has passed as an argument. 0xffff means none.
+ * An event is identified by the index of its entry, and a queue by the number
+ * that the runtime has passed as an argument. 0xffff means none.
  *
  * When a kernel has ended, the runtime starts each of its commands as soon as
  * the events in its wait list are complete. Kernels complete some events. When
@@ -445,8 +446,8 @@ struct _cl_compiler_global_vars {
  *   2       the queue. Ignore the upper half: it is only 0 if the command may
  *           also start before the kernel has ended
  *   3       its event; in the upper half, the number of events in the wait list
- *   4 - 13  dimensions, global sizes, offsets and local sizes of the ND-range.
- *           No size is 0, but they may exceed the limits of the device
+ *   4 - 13  number of dimensions, global sizes, offsets and local sizes of the
+ *           ND-range. No size is 0, but they may exceed the device's limits
  *   14, 15  number of arguments, and their size in bytes, with all words below
  *   16 ...  the wait list, a word for each event; then the arguments without
  *           padding, each after a word with its size
@@ -504,10 +505,11 @@ struct _cl_compiler_ddl_data {
      free. Kernels can read all of the aligned 512 bytes around it. */
   uint32_t device_atomic_lock_const_reg;
   uint32_t reserved0;
-  /* Ranges of generic addresses, as the device translates them: for private
-     memory, at least stack_size bytes, and for local memory with its reserved
-     bytes. They begin at multiples of 128, and contain no multiple of 4 GB. The
-     end is the first address after the range, where no buffer may begin. */
+  /* Ranges of generic addresses, which the device has to translate: for private
+     memory, with at least stack_size bytes, and for local memory, including its
+     reserved bytes. "base" is the first address, a multiple of 128, and "end"
+     the address after the last byte. No buffer may begin there, or overlap with
+     the ranges. They must not contain a multiple of 4 GB. */
   uint32_t private_mem_base_const_reg;
   uint32_t private_mem_end_const_reg;
   uint32_t local_mem_base_const_reg;
@@ -519,13 +521,13 @@ struct _cl_compiler_ddl_data {
   uint32_t program_attributes;
   uint32_t enqueued_local_size_reg; /* work-group size of the launch */
   /* Only for k610 to k642, which have little local memory: address of a buffer
-     with 36864 bytes for each shader processor, in the order of their IDs. It
-     replaces local memory, with the same offsets, for kernels that have
+     with 36864 bytes for each shader processor, in the order of their IDs. All
+     kernels of a program can use it, besides or instead of local memory, if one
+     of them has
        - a pointer argument that is neither global nor constant, or
        - a local_memory_size of more than 16384 (k610 to k622) or 24576.
-     A processor must not execute two work-groups of such kernels at the same
-     time, also of different programs. No other buffer may begin at the end of
-     this one. */
+     A processor must not execute two work-groups of such programs at the same
+     time. No other buffer may begin at the end of this one. */
   uint32_t fake_local_mem_base_const_reg;
   uint32_t local_linear_id_reg; /* general */
   uint32_t obj_format_version;  /* of the program's obj_buffer */
