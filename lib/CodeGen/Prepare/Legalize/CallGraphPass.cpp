@@ -28,10 +28,12 @@
 #include "llvm/ADT/SCCIterator.h"
 #include "llvm/Analysis/CallGraph.h"
 #include "llvm/IR/Constants.h"
+#include "llvm/IR/InlineAsm.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
+#include "llvm/Support/Regex.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
@@ -151,6 +153,14 @@ static uint8_t getUse(unsigned Intrinsic) {
   }
 }
 
+static uint8_t getUse(const CallInst &Call) {
+  const auto *Assembly = dyn_cast<InlineAsm>(Call.getCalledOperand());
+  if (!Assembly)
+    return getUse(getIntrinsicID(Call));
+  static const char Barrier[] = "(^|[^[:alnum:]_.])bar(soft)?([^[:alnum:]_]|$)";
+  return Regex(Barrier).match(Assembly->getAsmString()) ? UsesBarrier : 0;
+}
+
 void KGPUCallGraphSCCPass::scanAndPropagateFuncAttr(const CallGraphNode &Node,
                                                     bool IsKernel) {
   Function &F = *Node.getFunction();
@@ -162,12 +172,9 @@ void KGPUCallGraphSCCPass::scanAndPropagateFuncAttr(const CallGraphNode &Node,
       State->Functions.note(F, FuncWgSizeLimit1K);
   }
   PropagatableFuncAttr Attr;
-  for (const Instruction &I : instructions(F)) {
-    const auto *Call = dyn_cast<CallInst>(&I);
-    if (!Call)
-      continue;
-    Attr.Uses |= getUse(getIntrinsicID(*Call));
-  }
+  for (const Instruction &I : instructions(F))
+    if (const auto *Call = dyn_cast<CallInst>(&I))
+      Attr.Uses |= getUse(*Call);
   if (IsKernel)
     recordRequiredGroupSize(F);
   for (const auto &Edge : Node) {
