@@ -162,7 +162,7 @@ enum {
   CL_COMPILER_PRECISION_SINGLE_FIBER = 3 /* unused */
 };
 
-/* _cl_compiler_kernel_arg_ddl::pass_by, only for values */
+/* _cl_compiler_kernel_arg_ddl::pass_by; ignore it except for values */
 enum {
   CL_COMPILER_PASS_BY_VALUE = 0,
   CL_COMPILER_PASS_BY_REFERENCE = 1,
@@ -261,10 +261,9 @@ struct _cl_compiler_kernel_arg_ddl {
   uint32_t reg; /* constant or slot */
   uint32_t pass_by;
   uint32_t sampler_const_reg; /* unused */
-  /* If not null, the kernel doesn't use the pointer. Copy the first words that
-     it points to to constant registers instead, after earlier commands have
-     written them. If the buffer is shorter, the other registers are undefined.
-   */
+  /* If not null, the kernel doesn't use reg. Copy the words from the address on
+     to constant registers instead, after earlier commands have written them. If
+     they are fewer, the other registers are undefined. */
   struct _cl_compiler_runtime_consts *runtime_consts;
   uint32_t reserved0;
   uint32_t aux_reg; /* unused */
@@ -375,8 +374,8 @@ struct _cl_compiler_const_aggregate {
 };
 
 /* A relocation: the runtime has to set the pointer at init_location to the
- * address of base_variable plus offset. It has 8 bytes with
- * CL_COMPILER_TARGET_64, else 4. */
+ * address of base_variable plus offset: 8 bytes with CL_COMPILER_TARGET_64,
+ * else only the low 4. */
 struct _cl_compiler_global_var_fixup {
   uint32_t base_variable;
   uint32_t offset;
@@ -433,11 +432,11 @@ struct _cl_compiler_global_vars {
  * need the same buffer of events. Kernels that run at the same time need
  * separate buffers of commands.
  *
- * The runtime can also store the results for all events in the buffer of
- * events, four words for each, so that kernels can read them directly. Then the
- * third word of the buffer is the index of the word with the first result, and
- * the fourth word is the bitwise complement of the third. With other values
- * there, kernels only write queries, also for complete events.
+ * Kernels read the results of complete events directly if the runtime stores
+ * them in the buffer of events, too, four words for each event. Then the third
+ * word of the buffer is the index of the word with the first result, and the
+ * fourth word is the bitwise complement of the third. With other values there,
+ * kernels only write queries.
  *
  * A command:
  *   0       its size in words
@@ -520,14 +519,14 @@ struct _cl_compiler_ddl_data {
   struct _cl_compiler_global_vars *global_vars; /* or null */
   uint32_t program_attributes;
   uint32_t enqueued_local_size_reg; /* work-group size of the launch */
-  /* Only for k610 to k642, which have little local memory: address of a buffer
-     with 36864 bytes for each shader processor, in the order of their IDs. All
-     kernels of a program can use it, besides or instead of local memory, if one
-     of them has
+  /* Other GPUs than k610 to k642 ignore this: address of a buffer with 36864
+     bytes for each shader processor, in the order of their IDs. If one kernel
+     of a program has
        - a pointer argument that is neither global nor constant, or
-       - a local_memory_size of more than 16384 (k610 to k622) or 24576.
-     A processor must not execute two work-groups of such programs at the same
-     time. No other buffer may begin at the end of this one. */
+       - a local_memory_size of more than 16384 (k610 to k622) or 24576,
+     then all its kernels can use this buffer, besides or instead of local
+     memory, and a processor must not execute two work-groups of such programs
+     at the same time. No other buffer may begin at the end of this one. */
   uint32_t fake_local_mem_base_const_reg;
   uint32_t local_linear_id_reg; /* general */
   uint32_t obj_format_version;  /* of the program's obj_buffer */
