@@ -271,16 +271,17 @@ struct _cl_compiler_kernel_arg_ddl {
      the constant buffers, too. */
   uint32_t arg_attributes;
   uint32_t subgroup_uniform_slot;
-  /* Constant, only for tensors: their height, to be written after all
-     arguments. Tensors have two slots for the same memory: reg with texels of
-     one value, and reg + 1 with texels of four. In the second one, the element
-     (x, y, z) is value z % 4 of texel x in row y of layer z / 4. k650 to k662
-     have no layers: there, it is in row y + z / 4 * (height + 3). */
+  /* Constant, only for CL_COMPILER_ARG_TENSOR: its height, to be written after
+     all arguments. Such a tensor has two slots for the same memory: reg with
+     texels of one value, and reg + 1 with texels of four. In the latter, the
+     element (x, y, z) is value z % 4 of texel x in row y of layer z / 4. k650
+     to k662 have no layers: there, it is in row y + z / 4 * (height + 3). */
   uint32_t tensor_height_const_reg;
   /* Not 0: the kernel reads the buffer as a texture, like an image1d_buffer_t,
-     and doesn't need its address. Only happens after a link of this process has
-     set the named option -enable-pointer-to-image. Start the kernel
-     NAME$fallback instead, which has the same arguments, but reads memory,
+     and doesn't need its address. One read can return four texels of 32 bits.
+     Only happens after a link of this process has set the named option
+     -enable-pointer-to-image. Start the kernel NAME$fallback instead, which has
+     the same arguments, but reads memory,
        - if the buffer may be written while the kernel runs, also through
          another argument or by another kernel
        - if the GPU doesn't support such a texture, because of its size or
@@ -411,8 +412,9 @@ struct _cl_compiler_global_vars {
  *
  *   commands   both numbers count words; see below
  *   events     at most 65535, of two words each: the status, and a reference
- *              count that the runtime can ignore. The status is 2 or 3 first, 0
- *              when the event is complete, and negative after an error
+ *              count that the runtime can ignore. The status is 3 first, or 2
+ *              for events that kernels complete; 0 if the event is complete,
+ *              and negative after an error
  *   profiling  queries of profiling information, four words each: an event, 0,
  *              and the address for the result, always two words. The result is
  *              two 64-bit numbers: the nanoseconds from the command's start to
@@ -422,9 +424,9 @@ struct _cl_compiler_global_vars {
  * that the runtime has passed as an argument. 0xffff means none.
  *
  * When a kernel has ended, the runtime starts each of its commands as soon as
- * the events in its wait list are complete. Kernels complete some events. When
- * a command and all commands that it has enqueued are complete, the runtime
- * stores the results for its event, and then the status.
+ * the events in its wait list are complete. When a command and all commands
+ * that it has enqueued are complete, the runtime stores the results for its
+ * event, and then the status.
  *
  * Commands and queries can then be removed: the runtime copies them, and sets
  * the number in use to 0. Events have to remain until the kernel that the host
@@ -447,7 +449,8 @@ struct _cl_compiler_global_vars {
  *   3       its event; in the upper half, the number of events in the wait list
  *   4 - 13  number of dimensions, global sizes, offsets and local sizes of the
  *           ND-range. No size is 0, but they may exceed the device's limits
- *   14, 15  number of arguments, and their size in bytes, with all words below
+ *   14      number of arguments, including the sizes of local memory
+ *   15      size of all arguments in bytes, including the words before them
  *   16 ...  the wait list, a word for each event; then the arguments without
  *           padding, each after a word with its size
  *
