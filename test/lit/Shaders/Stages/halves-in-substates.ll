@@ -6,7 +6,7 @@
 ; RUN: run-shader --every-generation --substate=1 %s | FileCheck %s
 
 ; Temporaries need half registers, too, but they don't divide the full ones: a variable may be long.
-; RUN: sed 's/23 x/25 x/g; s/i32 92,/i32 100,/; s/i64 92,/i64 100,/' %s > %t.long.ll
+; RUN: sed 's/23 x/44 x/g; s/i32 92,/i32 176,/; s/i64 92,/i64 176,/' %s > %t.long.ll
 ; RUN: run-shader --every-generation --set=29=1 %t.long.ll | FileCheck %s
 ; RUN: run-shader --every-generation --set=29=1 --substate=1 %t.long.ll | FileCheck %s
 ; CHECK: narrow[2] = {{.*}} 4{{$}}
