@@ -58,7 +58,8 @@ private:
   static constexpr unsigned MaxComps = 192;
 
   void shareBudget(const KGPUTargetMachine &TM);
-  void reserveHighest(unsigned First, unsigned Top, unsigned Count);
+  /// Returns false if there are too few free registers.
+  bool reserveHighest(unsigned First, unsigned Top, unsigned Count);
 
   BitVector Reserved, Blocked;
   bool IsScarce = false;

@@ -10,10 +10,12 @@
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/KernelList.h"
 #include "IR/ModuleFunctions.h"
+#include "IR/Rewrite/CalledKernels.h"
 #include "Passes.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/DiagnosticInfo.h"
+#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
 #include "llvm/Support/CommandLine.h"
@@ -35,7 +37,8 @@ public:
 
 /// Whether \p F runs a block that \p Selected may enqueue: itself, or in a
 /// function or block that it calls. Other modules may call any external
-/// function, and \p Selected is null if it is in one of them.
+/// function, and \p Selected is null if it is in one of them: then it may call
+/// the kernels of this module, too.
 static bool isBlockInvokerOf(const Function &F, const Function *Selected) {
   if (!KGPU::getAttributeWord(F).has(KGPU::AttrBlockInvoker))
     return false;
@@ -45,8 +48,19 @@ static bool isBlockInvokerOf(const Function &F, const Function *Selected) {
     KGPU::addUsingFunctions(*Users[N], Users);
   return any_of(Users, [&](const Function *User) {
     return User == Selected ||
-           !(User->hasLocalLinkage() || KGPU::isOpenclKernelFunction(*User));
+           !(User->hasLocalLinkage() ||
+             (Selected && KGPU::isOpenclKernelFunction(*User)));
   });
+}
+
+/// Other kernels may call \p Kernel. Its descriptions would apply to them once
+/// it is inlined, such as the required work-group size.
+static void convertToFunction(Function &Kernel) {
+  KGPU::setAttributeWord(
+      Kernel, KGPU::getAttributeWord(Kernel).remove(KGPU::AttrKernel));
+  for (Instruction &I : make_early_inc_range(instructions(Kernel)))
+    if (KGPU::isKernelDescription(I))
+      I.eraseFromParent();
 }
 
 bool KernelElimination::runOnModule(Module &M) {
@@ -68,8 +82,7 @@ bool KernelElimination::runOnModule(Module &M) {
         "-kernel-only leaves nothing: no kernel is called '" + KernelOnly + "'",
         DS_Warning));
   for (Function *F : Others)
-    KGPU::setAttributeWord(*F,
-                           KGPU::getAttributeWord(*F).remove(KGPU::AttrKernel));
+    convertToFunction(*F);
 
   NamedMDNode *Kernels = KGPU::getKernelList(M);
   if (!Kernels)

@@ -16,6 +16,14 @@
 // FAR-NOT: {{^}}kernel
 // FAR:     {{^}}{
 
+// That kernel may call one of this source, whose work-groups can have another size. If each source is
+// optimised on its own first, this one keeps the blocks of all kernels.
+// RUN: echo 'void other(global int *p); kernel void far(global int *p) { other(p); }' > %t.calls.cl
+// RUN: kclc --link --print=report -cl-std=CL2.0 '--link-options=-run-prelink-opt-pass -llvm -kernel-only=far' %t.calls.cl %s | FileCheck %s --check-prefix=CALLS
+// CALLS-DAG: {{^}}kernel far:
+// CALLS-DAG: {{^}}kernel __other_block_invoke_kernel:
+// CALLS-NOT: "reqd_work_group_size[0]": "8"
+
 // CHECK-DAG: {{^}}kernel k:
 // CHECK-DAG: {{^}}kernel __k_block_invoke_2_kernel:
 // CHECK-DAG: {{^}}kernel __start_block_invoke_kernel:
@@ -42,6 +50,7 @@ kernel void k(global int *p) {
   void (^unused)(void) = ^{ ENQUEUE(^{ p[2] = 3; }); };
 }
 
+__attribute__((reqd_work_group_size(8, 1, 1)))
 kernel void other(global int *p) {
   ENQUEUE(^{ p[3] = 4; });
 }

@@ -38,7 +38,8 @@ void bindVertexResources(Shader &S, GlobalMemory &Memory);
 
 /// The outputs of a vertex that the next stage interpolates, by slot.
 struct Vertex {
-  static constexpr unsigned NumSlots = 128;
+  /// For the outputs in all full and half registers.
+  static constexpr unsigned NumSlots = 2 * 192;
   float Position[4] = {0, 0, 0, 1};
   float Varyings[NumSlots] = {};
 
