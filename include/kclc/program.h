@@ -14,7 +14,7 @@
  *   from 0       a constant register of 32 bits, if the comment of the field
  *                says "constant"
  * or CL_COMPILER_NO_REGISTER for none. Write all registers before each launch:
- * neither they nor any flags tell which values a kernel reads.
+ * no field tells which values a kernel reads.
  *
  * An address occupies one constant register. In programs for 64-bit pointers
  * (target_attributes is odd) it occupies two, the low word first. Sizes,
@@ -166,7 +166,7 @@ enum {
 enum {
   CL_COMPILER_PASS_BY_VALUE = 0,
   CL_COMPILER_PASS_BY_REFERENCE = 1,
-  CL_COMPILER_PASS_BY_BOTH = 2 /* unused */
+  CL_COMPILER_PASS_BY_BOTH = 2
 };
 
 /* _cl_compiler_ddl_data::hw_workarounds. Flags without a comment, here and
@@ -261,9 +261,10 @@ struct _cl_compiler_kernel_arg_ddl {
   uint32_t reg; /* constant or slot */
   uint32_t pass_by;
   uint32_t sampler_const_reg; /* unused */
-  /* If not null, the kernel doesn't use reg. Copy the words from the address on
-     to constant registers instead, after earlier commands have written them. If
-     they are fewer, the other registers are undefined. */
+  /* If not null, the kernel doesn't use reg. Instead, copy the first count
+     words at the address to the constant registers from first_reg on, after
+     earlier commands have written them. If the buffer ends before, the other
+     registers are undefined. */
   struct _cl_compiler_runtime_consts *runtime_consts;
   uint32_t reserved0;
   uint32_t aux_reg; /* unused */
@@ -272,16 +273,16 @@ struct _cl_compiler_kernel_arg_ddl {
   uint32_t arg_attributes;
   uint32_t subgroup_uniform_slot;
   /* Constant, only for CL_COMPILER_ARG_TENSOR: its height, to be written after
-     all arguments. Such a tensor has two slots for the same memory: reg with
-     texels of one value, and reg + 1 with texels of four. In the latter, the
-     element (x, y, z) is value z % 4 of texel x in row y of layer z / 4. k650
-     to k662 have no layers: there, it is in row y + z / 4 * (height + 3). */
+     all arguments. Such a tensor has two slots for the same memory. The element
+     (x, y, z) is in row y of layer z / 4: in slot reg as texel 4 * x + z % 4,
+     in slot reg + 1, whose texels have four values, as value z % 4 of texel x.
+     k650 to k662 have no layers: there, the row is y + z / 4 * (height + 3). */
   uint32_t tensor_height_const_reg;
   /* Not 0: the kernel reads the buffer as a texture, like an image1d_buffer_t,
-     and doesn't need its address. One read can return four texels of 32 bits.
-     Only happens after a link of this process has set the named option
-     -enable-pointer-to-image. Start the kernel NAME$fallback instead, which has
-     the same arguments, but reads memory,
+     and doesn't need its address. If texels have 32 bits, it can read four of
+     them at once. Only happens after a link of this process has set the named
+     option -enable-pointer-to-image. Start the kernel NAME$fallback instead,
+     which has the same arguments, but reads memory,
        - if the buffer may be written while the kernel runs, also through
          another argument or by another kernel
        - if the GPU doesn't support such a texture, because of its size or
@@ -345,11 +346,11 @@ struct _cl_compiler_kernel_ddl {
   /* All variables of the program, whether the kernel uses them or not. */
   uint32_t num_global_accesses;
   struct _cl_compiler_global_access *global_accesses;
-  /* The number of waves for which a processor has registers; 0 if unknown, in
-     programs of old compilers. With CL_COMPILER_KERNEL_HAS_BARRIER, no
-     work-group can have more: the others would never start. So
-     CL_KERNEL_WORK_GROUP_SIZE is 1024, or for kernels with barriers the
-     work-items in these waves (see precision_hint), if they are fewer. */
+  /* The number of waves, whose size precision_hint tells, for which a processor
+     has registers; 0 if unknown, in programs of old compilers. With
+     CL_COMPILER_KERNEL_HAS_BARRIER, no work-group can have more: the others
+     would never start. So CL_KERNEL_WORK_GROUP_SIZE is 1024, or for kernels
+     with barriers the number of work-items in these waves if that is less. */
   uint32_t max_concurrent_subgroups;
   /* Only inline assembly sets these two. */
   uint32_t per_wave_const_size; /* bytes */
@@ -426,7 +427,8 @@ struct _cl_compiler_global_vars {
  * When a kernel has ended, the runtime starts each of its commands as soon as
  * the events in its wait list are complete. When a command and all commands
  * that it has enqueued are complete, the runtime stores the results for its
- * event, and then the status.
+ * event, and then the status. This is an error if the command can't be started,
+ * or waits for an event with an error.
  *
  * Commands and queries can then be removed: the runtime copies them, and sets
  * the number in use to 0. Events have to remain until the kernel that the host
@@ -434,11 +436,11 @@ struct _cl_compiler_global_vars {
  * need the same buffer of events. Kernels that run at the same time need
  * separate buffers of commands.
  *
- * Kernels read the results of complete events directly if the runtime stores
- * them in the buffer of events, too, four words for each event. Then the third
- * word of the buffer is the index of the word with the first result, and the
- * fourth word is the bitwise complement of the third. With other values there,
- * kernels only write queries.
+ * The runtime also stores the results in the buffer of events, four words for
+ * each event, where kernels can read them at once. The third word of the buffer
+ * is the distance from its start to the first result in words, and the fourth
+ * word is the bitwise complement of the third. With other values there, kernels
+ * only write queries, and get the results of complete events late.
  *
  * A command:
  *   0       its size in words
@@ -464,7 +466,7 @@ struct _cl_compiler_global_vars {
  *   value    with pass_by 1, the command contains a structure, not its address
  *   image    the slot that its descriptor has in the kernel which the host has
  *            started, also for commands of commands. Bind it to slot reg
- *   sampler  the same */
+ *   sampler  the same, also for sampler literals */
 
 /* If the runtime splits an ND-range into several dispatches, "combined" values
  * are those of the ND-range, and "divided" values those of the dispatch. */
@@ -510,8 +512,8 @@ struct _cl_compiler_ddl_data {
   /* Ranges of generic addresses, which the device has to translate: for private
      memory, with at least stack_size bytes, and for local memory, including its
      reserved bytes. "base" is the first address, a multiple of 128, and "end"
-     the address after the last byte. No buffer may begin there, or overlap with
-     the ranges. They must not contain a multiple of 4 GB. */
+     the address after the last byte. No buffer may begin at the end, or overlap
+     with the ranges. They must not contain a multiple of 4 GB. */
   uint32_t private_mem_base_const_reg;
   uint32_t private_mem_end_const_reg;
   uint32_t local_mem_base_const_reg;
