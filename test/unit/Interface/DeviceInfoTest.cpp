@@ -21,8 +21,7 @@ TEST(DeviceInfo, ProgramsSeeAllExtensionsAndFeatures) {
       "local_int32_base_atomics local_int32_extended_atomics mipmap_image "
       "srgb_image_writes subgroup_ballot subgroup_extended_types "
       "subgroup_non_uniform_arithmetic subgroup_non_uniform_vote "
-      "subgroup_rotate subgroup_shuffle subgroup_shuffle_relative "
-      "subgroups";
+      "subgroup_rotate subgroup_shuffle subgroup_shuffle_relative";
   constexpr const char *Features =
       "3d_image_writes atomic_order_acq_rel atomic_order_seq_cst "
       "atomic_scope_all_devices atomic_scope_device device_enqueue "
