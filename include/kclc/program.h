@@ -22,8 +22,9 @@
  * an ND-range doesn't have get size 1, one group, and offset and ID 0.
  *
  * Pointers in memory are as wide as those of the application. With
- * CL_COMPILER_TARGET_64_APP_32, all addresses have to be below 4 GB. With
- * CL_COMPILER_TARGET_32_APP_64, kernels only access the low word of a pointer.
+ * CL_COMPILER_TARGET_64_APP_32, addresses occupy two registers, but four bytes
+ * in memory: all have to be below 4 GB. With CL_COMPILER_TARGET_32_APP_64,
+ * kernels only access the low word of a pointer.
  *
  * To start a kernel, a runtime has to
  *   - load the code, and start at the kernel's entry_offset
@@ -45,8 +46,9 @@
  * A work-group has at most 1024 work-items; max_concurrent_subgroups limits
  * those of kernels with barriers. Global sizes that aren't multiples of the
  * work-group size need a program whose sources are all compiled for OpenCL C
- * 2.0 or later, without -cl-uniform-work-group-size. Only commands of
- * device-side queues can always have them. Global IDs are below 2^32.
+ * 2.0 or later, without -cl-uniform-work-group-size. No field tells that: the
+ * runtime has to remember the options. Only commands of device-side queues can
+ * always have such sizes. Global IDs are below 2^32.
  *
  * Applications must not see kernels with CL_COMPILER_CL2_ENQUEUE_CHILD, which
  * only commands of device-side queues start, nor those called NAME$fallback.
@@ -236,8 +238,8 @@ struct _cl_compiler_runtime_consts {
  *   pointer  write the address. For local memory, this is one word with the
  *            offset. The first 4096 bytes of local memory are reserved. After
  *            them are local_memory_size bytes for the kernel, and the memory of
- *            the arguments, each aligned to 128 bytes for long16. These have at
- *            most 32768 bytes together, on all GPUs
+ *            the arguments, each aligned to 128 bytes for long16: at most 32768
+ *            bytes without the reserved ones, on all GPUs
  *   pipe     write four words: its capacity in packets; the capacity rounded up
  *            to a power of two; and its address, always two words. The memory
  *            of a pipe is a header of 16 bytes and the rounded number of
@@ -249,8 +251,8 @@ struct _cl_compiler_runtime_consts {
  *            weight images, BVH images and tensors
  *   sampler  bind its descriptor to slot reg of the samplers
  * Each kernel has its own slots, in these three tables and that of the constant
- * buffers. Programs with CL_COMPILER_BINDLESS_MODE have a single table instead,
- * where no two resources of a kernel have the same slot.
+ * buffers. Programs with CL_COMPILER_BINDLESS_MODE have a single table instead
+ * of these four, where no two resources of a kernel have the same slot.
  *
  * If a kernel queries the format of an image, its descriptor has to return
  *   data type       the host's number - CL_SNORM_INT8
@@ -273,16 +275,16 @@ struct _cl_compiler_kernel_arg_ddl {
   uint32_t arg_attributes;
   uint32_t subgroup_uniform_slot;
   /* Constant, only for CL_COMPILER_ARG_TENSOR: its height, to be written after
-     all arguments. Such a tensor has two slots for the same memory. The element
+     all arguments. Each tensor has two slots for the same memory. The element
      (x, y, z) is in row y of layer z / 4: in slot reg as texel 4 * x + z % 4,
      in slot reg + 1, whose texels have four values, as value z % 4 of texel x.
      k650 to k662 have no layers: there, the row is y + z / 4 * (height + 3). */
   uint32_t tensor_height_const_reg;
   /* Not 0: the kernel reads the buffer as a texture, like an image1d_buffer_t,
-     and doesn't need its address. If texels have 32 bits, it can read four of
-     them at once. Only happens after a link of this process has set the named
-     option -enable-pointer-to-image. Start the kernel NAME$fallback instead,
-     which has the same arguments, but reads memory,
+     and doesn't need its address. If texels are single values of 32 bits, it
+     can read four of them at once. Only happens after a link of this process
+     has set the named option -enable-pointer-to-image. Start the kernel
+     NAME$fallback instead, which has the same arguments, but reads memory,
        - if the buffer may be written while the kernel runs, also through
          another argument or by another kernel
        - if the GPU doesn't support such a texture, because of its size or
@@ -349,8 +351,9 @@ struct _cl_compiler_kernel_ddl {
   /* The number of waves, whose size precision_hint tells, for which a processor
      has registers; 0 if unknown, in programs of old compilers. With
      CL_COMPILER_KERNEL_HAS_BARRIER, no work-group can have more: the others
-     would never start. So CL_KERNEL_WORK_GROUP_SIZE is 1024, or for kernels
-     with barriers the number of work-items in these waves if that is less. */
+     would never start. So CL_KERNEL_WORK_GROUP_SIZE is 1024 (512 with
+     CL_COMPILER_KERNEL_SPML), or for kernels with barriers the number of
+     work-items in these waves if that is less. */
   uint32_t max_concurrent_subgroups;
   /* Only inline assembly sets these two. */
   uint32_t per_wave_const_size; /* bytes */
@@ -407,9 +410,9 @@ struct _cl_compiler_global_vars {
  * addresses are in the kek_ registers. Only those with
  * CL_COMPILER_CL2_ENQUEUE_PARENT enqueue commands, but others may use events.
  * Each buffer begins with a header of four words: its capacity, and the number
- * of entries in use, at first 0. Neither includes the header. The entries
- * follow, and are undefined at first. If a buffer is full, the function in the
- * kernel fails.
+ * of entries in use, at first 0. Neither includes the header. The other words
+ * are only used for events. The entries follow, and are undefined at first. If
+ * a buffer is full, the function in the kernel fails.
  *
  *   commands   both numbers count words; see below
  *   events     at most 65535, of two words each: the status, and a reference
@@ -530,8 +533,9 @@ struct _cl_compiler_ddl_data {
        - a pointer argument that is neither global nor constant, or
        - a local_memory_size of more than 16384 (k610 to k622) or 24576,
      then all its kernels can use this buffer, besides or instead of local
-     memory, and a processor must not execute two work-groups of such programs
-     at the same time. No other buffer may begin at the end of this one. */
+     memory, of which they may need all that the GPU has. A processor must not
+     execute two work-groups of such programs at the same time. No other buffer
+     may begin at the end of this one. */
   uint32_t fake_local_mem_base_const_reg;
   uint32_t local_linear_id_reg; /* general */
   uint32_t obj_format_version;  /* of the program's obj_buffer */
