@@ -361,7 +361,8 @@ struct _cl_compiler_kernel_ddl {
   /* Hints that may be ignored. */
   uint32_t wave_pair_mode;
   uint32_t shader_hysteresis_hint;
-  uint32_t local_kernel_dim; /* 1 or 2 if only these dimensions are above 1 */
+  /* 1 or 2 if the required work-group size has no more dimensions, else 0. */
+  uint32_t local_kernel_dim;
   uint32_t workitem_rasterization_order; /* always 0 */
   uint32_t hw_code_crc;                  /* checksum of the code */
   uint32_t constant_ram_mode;            /* always 0 */
@@ -495,7 +496,9 @@ struct _cl_compiler_ddl_data {
   uint32_t literal_base_reg; /* constant */
   uint32_t num_literal_regs;
   uint32_t *literals32;
-  uint32_t constant_footprint; /* number of constant registers in use */
+  /* Number of constant registers in use. The fourth word of a vector of three
+     can be after them. */
+  uint32_t constant_footprint;
   uint32_t num_const_aggregates;
   struct _cl_compiler_const_aggregate *constantAgg;
   uint32_t num_kernels;
@@ -532,10 +535,10 @@ struct _cl_compiler_ddl_data {
      of a program has
        - a pointer argument that is neither global nor constant, or
        - a local_memory_size of more than 16384 (k610 to k622) or 24576,
-     then all its kernels can use this buffer, besides or instead of local
-     memory, of which they may need all that the GPU has. A processor must not
-     execute two work-groups of such programs at the same time. No other buffer
-     may begin at the end of this one. */
+     then all its kernels can use this buffer instead of local memory. They may
+     also use both: provide the local memory, too, as far as the GPU has it. A
+     processor must not execute two work-groups of such programs at the same
+     time. No other buffer may begin at the end of this one. */
   uint32_t fake_local_mem_base_const_reg;
   uint32_t local_linear_id_reg; /* general */
   uint32_t obj_format_version;  /* of the program's obj_buffer */
