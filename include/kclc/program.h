@@ -46,9 +46,9 @@
  * A work-group has at most 1024 work-items; max_concurrent_subgroups limits
  * those of kernels with barriers. Global sizes that aren't multiples of the
  * work-group size need a program whose sources are all compiled for OpenCL C
- * 2.0 or later, without -cl-uniform-work-group-size. No field tells that: the
- * runtime has to remember the options. Only commands of device-side queues can
- * always have such sizes. Global IDs are below 2^32.
+ * 2.0 or later, without -cl-uniform-work-group-size. No field tells the
+ * version: the runtime has to remember the options. Only commands of
+ * device-side queues can always have such sizes. Global IDs are below 2^32.
  *
  * Applications must not see kernels with CL_COMPILER_CL2_ENQUEUE_CHILD, which
  * only commands of device-side queues start, nor those called NAME$fallback.
@@ -236,7 +236,7 @@ struct _cl_compiler_runtime_consts {
  *            The other bytes of the last register are undefined. A box size is
  *            a value, too
  *   pointer  write the address. For local memory, this is one word with the
- *            offset. The first 4096 bytes of local memory are reserved. After
+ *            offset from its start. The first 4096 bytes are reserved. After
  *            them are local_memory_size bytes for the kernel, and the memory of
  *            the arguments, each aligned to 128 bytes for long16: at most 32768
  *            bytes without the reserved ones, on all GPUs
@@ -245,7 +245,7 @@ struct _cl_compiler_runtime_consts {
  *            of a pipe is a header of 16 bytes and the rounded number of
  *            packets. Set the header to zeros when the pipe is created; later
  *            it keeps the state of the pipe
- *   queue    write its number, 16 bits; 0 is the default queue
+ *   queue    write its number to the lower 16 bits; 0 is the default queue
  *   image    bind its descriptor to slot reg of the textures if it is
  *            read_only, else to slot reg of the writable images. This includes
  *            weight images, BVH images and tensors
@@ -281,10 +281,11 @@ struct _cl_compiler_kernel_arg_ddl {
      k650 to k662 have no layers: there, the row is y + z / 4 * (height + 3). */
   uint32_t tensor_height_const_reg;
   /* Not 0: the kernel reads the buffer as a texture, like an image1d_buffer_t,
-     and doesn't need its address. If texels are single values of 32 bits, it
-     can read four of them at once. Only happens after a link of this process
-     has set the named option -enable-pointer-to-image. Start the kernel
-     NAME$fallback instead, which has the same arguments, but reads memory,
+     and doesn't need its address. If texels are single values of 32 bits, the
+     descriptor has to permit reads of four consecutive ones. Only happens after
+     a link of this process has set the named option -enable-pointer-to-image.
+     Start the kernel NAME$fallback instead, which has the same arguments, but
+     reads memory,
        - if the buffer may be written while the kernel runs, also through
          another argument or by another kernel
        - if the GPU doesn't support such a texture, because of its size or
@@ -293,7 +294,8 @@ struct _cl_compiler_kernel_arg_ddl {
   uint32_t promote_pointer_to_buffer;
   uint32_t texture_slot_for_promoted_buffer;
   uint32_t channel_order_for_promoted_buffer; /* 0 R, 1 RG, 2 RGBA */
-  /* 0 to 2 signed integers of 8, 16, 32 bits; 3 to 5 unsigned; 6, 7 floats */
+  /* 0 to 2 signed integers of 8, 16, 32 bits; 3 to 5 unsigned; 6 half, 7 full
+     floats */
   uint32_t channel_data_type_for_promoted_buffer;
   uint8_t reserved1[44];
 };
@@ -470,7 +472,7 @@ struct _cl_compiler_global_vars {
  *   value    with pass_by 1, the command contains a structure, not its address
  *   image    the slot that its descriptor has in the kernel which the host has
  *            started, also for commands of commands. Bind it to slot reg
- *   sampler  the same, also for sampler literals */
+ *   sampler  the same, also if it is a sampler literal of that kernel */
 
 /* If the runtime splits an ND-range into several dispatches, "combined" values
  * are those of the ND-range, and "divided" values those of the dispatch. */
