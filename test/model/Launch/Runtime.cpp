@@ -51,12 +51,12 @@ private:
   struct Command;
   void placeQueues();
   std::string takeCommands(Command *Parent, std::list<Command> &Commands);
-  bool isReady(const Command &C);
+  int32_t getWaitStatus(const Command &C);
   std::string runCommands(const DispatchOptions &Options);
   std::vector<llvm::ArrayRef<uint8_t>>
   readArguments(const uint32_t *Words) const;
   std::string runCommand(const uint32_t *Words, const DispatchOptions &Options);
-  std::string completeEvent(uint32_t Number);
+  std::string completeEvent(uint32_t Number, int32_t Status);
   std::string checkGroupSize() const;
   std::string dispatchKernel(const DispatchOptions &Options);
 
@@ -400,10 +400,11 @@ void Launcher::placeWindows() {
 void Launcher::placeScratchMemory() {
   constexpr unsigned EnoughLocalMemory = 0x8000, BytesPerProcessor = 0x9000;
   if (P.LocalSize < EnoughLocalMemory)
-    setAddress(Device.fake_local_mem_base_const_reg,
-               Memory.allocate("scratch memory",
-                               std::vector<uint8_t>(
-                                   MaxProcessors * BytesPerProcessor, 0xCD)));
+    setAddress(
+        Device.fake_local_mem_base_const_reg,
+        Memory.allocate("scratch memory",
+                        std::vector<uint8_t>(MaxProcessors * BytesPerProcessor,
+                                             Undefined)));
 }
 
 void Launcher::placePrintfBuffer() {
@@ -421,7 +422,7 @@ void Launcher::placePrintfBuffer() {
 /// Kernels can read all of the aligned 512 bytes around the lock.
 void Launcher::placeLock() {
   constexpr unsigned Size = 512, Offset = Size - 4;
-  std::vector<uint8_t> Bytes(Size, 0xCD);
+  std::vector<uint8_t> Bytes(Size, Undefined);
   endian::write32le(&Bytes[Offset], 0);
   if (Device.device_atomic_lock_const_reg != CL_COMPILER_NO_REGISTER)
     setAddress(Device.device_atomic_lock_const_reg,
@@ -451,6 +452,8 @@ struct Launcher::Command {
   /// The number of commands that aren't complete: this one, and those that it
   /// has enqueued.
   unsigned NumOpen = 1;
+  /// The final status of its event: 0, or negative after an error.
+  int32_t Status = 0;
 };
 
 /// Creates the buffers. They are only aligned to words, and their entries are
@@ -458,9 +461,8 @@ struct Launcher::Command {
 void Launcher::placeQueues() {
   const auto Place = [&](std::string Name, uint32_t Capacity,
                          unsigned WordsPerEntry, uint32_t Register) {
-    constexpr uint32_t Undefined = 0x9E3779B9;
     std::vector<uint32_t> Words(1 + QueueHeader + WordsPerEntry * Capacity,
-                                Undefined);
+                                0x01010101 * Undefined);
     Words[1] = Capacity;
     Words[2] = 0;
     const uint64_t Address = place(Name, Words.data(), Words.size()) + 4;
@@ -505,41 +507,49 @@ std::string Launcher::takeCommands(Command *Parent,
   return "";
 }
 
-/// Whether all events in the wait list of \p C are complete.
-bool Launcher::isReady(const Command &C) {
+/// Returns a positive status if an event in the wait list of \p C isn't
+/// complete, else a negative one if an event has an error, else 0.
+int32_t Launcher::getWaitStatus(const Command &C) {
+  int32_t Result = 0;
   const uint32_t NumWaits = C.Words[3] >> 16;
-  return llvm::all_of(
-      llvm::makeArrayRef(C.Words).slice(CommandWords, NumWaits),
-      [&](uint32_t Event) {
-        return int32_t(endian::read32le(Memory.access(
-                   EventAddress + 4 * (QueueHeader + 2 * Event), 4))) <= 0;
-      });
+  for (uint32_t Event :
+       llvm::makeArrayRef(C.Words).slice(CommandWords, NumWaits)) {
+    const int32_t Status = endian::read32le(
+        Memory.access(EventAddress + 4 * (QueueHeader + 2 * Event), 4));
+    if (Status > 0)
+      return Status;
+    Result = std::min(Result, Status);
+  }
+  return Result;
 }
 
 /// Runs the enqueued commands, which can enqueue further ones. A command is
-/// complete when these are.
+/// complete when these are. It isn't started after an error of an event that it
+/// waits for.
 std::string Launcher::runCommands(const DispatchOptions &Options) {
   std::list<Command> Waiting, Started;
   std::string Problem = takeCommands(nullptr, Waiting);
   while (Problem.empty() && !Waiting.empty()) {
-    const auto Next =
-        llvm::find_if(Waiting, [&](const Command &C) { return isReady(C); });
+    const auto Next = llvm::find_if(
+        Waiting, [&](const Command &C) { return getWaitStatus(C) <= 0; });
     if (Next == Waiting.end())
       return "all commands wait for events";
     Started.splice(Started.end(), Waiting, Next);
-    Problem = runCommand(Next->Words.data(), Options);
-    if (Problem.empty())
+    Next->Status = getWaitStatus(*Next);
+    if (!Next->Status)
+      Problem = runCommand(Next->Words.data(), Options);
+    if (!Next->Status && Problem.empty())
       Problem = takeCommands(&*Next, Waiting);
     for (Command *C = &*Next; Problem.empty() && C && !--C->NumOpen;
          C = C->Parent)
-      Problem = completeEvent(C->Words[3] & NoEvent);
+      Problem = completeEvent(C->Words[3] & NoEvent, C->Status);
   }
   return Problem;
 }
 
 /// Writes the results of queries for the profiling information of an event, and
-/// completes it.
-std::string Launcher::completeEvent(uint32_t Number) {
+/// then its final status.
+std::string Launcher::completeEvent(uint32_t Number, int32_t Status) {
   if (Number == NoEvent)
     return "";
   constexpr uint64_t Times[] = {1000, 2000};
@@ -560,7 +570,7 @@ std::string Launcher::completeEvent(uint32_t Number) {
       return "the times of an event belong to no buffer";
   }
   endian::write32le(
-      Memory.access(EventAddress + 4 * (QueueHeader + 2 * Number), 4), 0);
+      Memory.access(EventAddress + 4 * (QueueHeader + 2 * Number), 4), Status);
   return "";
 }
 
