@@ -177,7 +177,7 @@ void Wave::read(const Operand &Encoded, unsigned Step, Unit U, unsigned Cycle,
     // The second register of a 64-bit clock has the high word.
     uint32_t Value = O.Kind == File::Immediate
                          ? O.Immediate
-                         : uint32_t(uint64_t(Pending.clock()) >> 32 * Step);
+                         : uint32_t(Pending.clock() >> 32 * Step);
     std::fill(std::begin(To.V), std::end(To.V), Value);
     return;
   }

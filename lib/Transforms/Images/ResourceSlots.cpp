@@ -20,16 +20,15 @@ using namespace llvm::KGPU;
 static const Value *stripCasts(const Value *V) {
   for (;;)
     switch (Operator::getOpcode(V)) {
+    case Instruction::GetElementPtr: // Without an offset, it is a cast, too.
+      if (!cast<GEPOperator>(V)->hasAllZeroIndices())
+        return V;
+      LLVM_FALLTHROUGH;
     case Instruction::BitCast:
     case Instruction::IntToPtr:
     case Instruction::PtrToInt:
     case Instruction::Trunc:
     case Instruction::ZExt:
-      V = cast<Operator>(V)->getOperand(0);
-      break;
-    case Instruction::GetElementPtr: // A cast to a member's type.
-      if (!cast<GEPOperator>(V)->hasAllZeroIndices())
-        return V;
       V = cast<Operator>(V)->getOperand(0);
       break;
     default:

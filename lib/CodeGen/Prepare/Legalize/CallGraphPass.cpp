@@ -153,6 +153,8 @@ static uint8_t getUse(unsigned Intrinsic) {
   }
 }
 
+/// Inline assembly can contain barriers. It isn't parsed yet, so a comment with
+/// the name of the instruction counts as one, which is safe.
 static uint8_t getUse(const CallInst &Call) {
   const auto *Assembly = dyn_cast<InlineAsm>(Call.getCalledOperand());
   if (!Assembly)
