@@ -154,7 +154,10 @@ static Sharing getOwnSharing(const Instruction &I) {
                    isConstantMemory(*Source, *I.getModule())
                ? Sharing::Operands
            : isUniformLocalAddress(*Source, *I.getModule()) ? Sharing::Wave
-                                                            : Sharing::None;
+           : Source->getType()->getPointerAddressSpace() == GLOBAL_ADDR_SPACE &&
+                   KGPUModuleInfo::isModuleCLKernel(*I.getModule())
+               ? Sharing::WaveOperands
+               : Sharing::None;
   if (auto *Call = dyn_cast<CallInst>(&I))
     return getCallSharing(*Call);
   // An alloca has a different address in each lane.
