@@ -43,3 +43,34 @@ define i8 @few(<8 x i8> addrspace(1)* %p) {
   %sum = add i8 %a, %b
   ret i8 %sum
 }
+
+; Misaligned words are loaded as vectors of their parts.
+; CHECK-LABEL: @misaligned(
+; CHECK:       %[[BYTES:.*]] = load <4 x i8>, <4 x i8> addrspace(1)* %{{.*}}, align 1
+; CHECK-NEXT:  extractelement <4 x i8> %[[BYTES]], i64 3
+; CHECK:       store <4 x i8> %[[BYTES]], <4 x i8> addrspace(1)* %{{.*}}, align 1
+define i8 @misaligned(i32 addrspace(1)* %p, i32 addrspace(1)* %q) {
+  %v = load i32, i32 addrspace(1)* %p, align 1
+  %shifted = lshr i32 %v, 24
+  %last = trunc i32 %shifted to i8
+  store i32 %v, i32 addrspace(1)* %q, align 1
+  ret i8 %last
+}
+
+; The complete word is needed.
+; CHECK-LABEL: @word(
+; CHECK:       load i32
+define i32 @word(i32 addrspace(1)* %p, i32 addrspace(1)* %q) {
+  %v = load i32, i32 addrspace(1)* %p, align 1
+  store i32 %v, i32 addrspace(1)* %q, align 1
+  ret i32 %v
+}
+
+; Null pointers have the largest alignment.
+; CHECK-LABEL: @null(
+; CHECK:       load i64
+define void @null(i64 addrspace(1)* %q) {
+  %v = load i64, i64 addrspace(1)* null, align 2147483648
+  store i64 %v, i64 addrspace(1)* %q, align 8
+  ret void
+}
