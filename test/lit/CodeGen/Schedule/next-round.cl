@@ -16,6 +16,7 @@ kernel void follow(global int *out, global const int *next, int i) {
 // available early, are both incremented without a copy.
 kernel void count(global float *out, global int *step, int last) {
   float z = *out;
+#pragma unroll 1
   for (int n = 0; n < last; ++n)
     z = z * 0.5f + (*step += n);
   *out = z;
