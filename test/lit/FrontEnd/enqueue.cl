@@ -15,8 +15,9 @@
 // CHECK: call void @__k_block_invoke(
 // CHECK-NOT: @__k_block_invoke to
 
-// CHECK: "kgpu.attr"="kernel has_kek_enqueue"
-// CHECK: "kgpu.attr"="kernel _enqueued_block_invoker_"
+// The kernel queries the sub-group size of the block, so both have the same.
+// CHECK: "kgpu.attr"="kernel has_kek_enqueue Acc16Bit 3"
+// CHECK: "kgpu.attr"="kernel Acc16Bit 3 _enqueued_block_invoker_"
 // CHECK: !opencl.kernels = !{!{{.*}}, [[K:!.*]]}
 // CHECK: [[K]] = !{{{.*}} @__k_block_invoke_kernel, [[T:!.*]], [[I:!.*]]}
 // CHECK: [[T]] = !{!"arg_name_type", !"void*", !"int", !"sampler_t", !"int", !"struct", !"void*", !"void*"}

@@ -6,12 +6,14 @@ kernel void queries(global uint *o) {
   o[get_global_id(0)] = get_work_dim();
   barrier(CLK_LOCAL_MEM_FENCE);
   work_group_barrier(CLK_GLOBAL_MEM_FENCE);
+  work_group_barrier(CLK_GLOBAL_MEM_FENCE, memory_scope_device);
 }
 // CHECK-LABEL: @queries(
 // CHECK: call i32 @llvm.opencl.get.work.dim()
 // CHECK: call i32 @llvm.opencl.get.global.id(i32 0)
 // CHECK: call void @llvm.kstr.barrier(i32 1)
-// CHECK: call void @llvm.kgpu.work.group.barrier(i32 2, i32 3)
+// CHECK: call void @llvm.kstr.barrier(i32 2)
+// CHECK: call void @llvm.kgpu.work.group.barrier(i32 2, i32 2)
 // WIDE: %[[ID:.*]] = call i32 @llvm.opencl.get.global.id(i32 0)
 // WIDE: zext i32 %[[ID]] to i64
 
