@@ -58,6 +58,9 @@ constexpr char TableInMemory[] = "kgpu.table.in.memory";
 
 /// Private memory is laid out per lane: a load returns several words.
 constexpr char LanePrivateMemory[] = "kgpu.private.per.lane";
+/// An attribute: loads from buffers must not be sunk into branches, which may
+/// still become selects.
+constexpr char KeepsLoads[] = "kgpu-keeps-loads";
 
 // Of instructions.
 

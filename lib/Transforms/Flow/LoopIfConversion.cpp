@@ -115,6 +115,13 @@ bool IfConverter::convertDiamond(Instruction &Terminator, const Loop &L) {
   return true;
 }
 
+/// Whether \p Next waits for a load that no other instruction needs.
+static bool waitsForOwnLoad(const KGPU::ShortCircuit &Next) {
+  const auto *Test = dyn_cast<CmpInst>(Next.Branch->getCondition());
+  return Test && Test->hasOneUse() && isa<LoadInst>(Test->getOperand(0)) &&
+         Test->getOperand(0)->hasOneUse();
+}
+
 /// Merges \p First with a branch in one of its successors.
 bool IfConverter::mergeShortCircuit(BranchInst &First, const Loop &L) {
   constexpr unsigned MaxConditionCost = 8;
@@ -126,6 +133,10 @@ bool IfConverter::mergeShortCircuit(BranchInst &First, const Loop &L) {
     if (!Next.Branch || !IsInBody(Next.Shared) || !IsInBody(Next.Other) ||
         KGPU::getSpeculationCost(*Next.Branch->getParent()) >
             MaxConditionCost ||
+        // If the merged branch can't become a select, it had better skip the
+        // load.
+        (Next.Other->getSingleSuccessor() != Next.Shared &&
+         waitsForOwnLoad(Next)) ||
         Uniform.contains(First))
       continue;
     LI.removeBlock(Next.Branch->getParent());

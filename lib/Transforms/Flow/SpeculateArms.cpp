@@ -36,6 +36,7 @@
 #include "Chip/ModuleInfo.h"
 #include "IR/AttributeWord.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/Metadata/Marks.h"
 #include "Passes.h"
 #include "Transforms/Flow/FlowPasses.h"
 #include "Transforms/Flow/ShortCircuits.h"
@@ -710,6 +711,8 @@ static bool mergeKillsOfBlock(BasicBlock &Block, bool OnlyAdjacent) {
 bool SpeculateArms::runOnFunction(Function &F) {
   if (!Enable || skipFunction(F))
     return false;
+  // No later pass converts branches around loads.
+  F.removeFnAttr(KGPU::Mark::KeepsLoads);
   const SpeculationLimits Limits(F);
   const bool IsKernel = KGPUModuleInfo::isModuleCLKernel(*F.getParent());
   if (IsKernel && !Limits.isSetByUser())

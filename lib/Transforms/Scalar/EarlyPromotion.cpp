@@ -17,6 +17,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "IR/Metadata/Marks.h"
 #include "Passes.h"
 #include "Transforms/Scalar/ScalarPasses.h"
 #include "llvm/ADT/MapVector.h"
@@ -168,6 +169,9 @@ static void promoteShortLived(AllocaInst &Variable) {
 //===----------------------------------------------------------------------===//
 
 bool EarlyPromotion::runOnFunction(Function &F) {
+  // Also concerns the InstCombine that follows.
+  if (F.size() > 1)
+    F.addFnAttr(KGPU::Mark::KeepsLoads);
   constexpr unsigned Large = 1000; ///< In instructions.
   constexpr unsigned ManyBlocks = 1000;
   const bool IsLarge = F.getInstructionCount() > Large;
