@@ -138,7 +138,7 @@ void KGPUPassManagerBuilder::Profile(FoldingSetNodeID &ID) const {
 }
 
 void llvm::addSROA(PassList &Passes) {
-  Passes << createCapturedResourcesPass() << createSplitStructArraysPass()
+  Passes << createCapturedResourcesPass() << createSplitVariablesPass()
          << createHideOffsetsPass() << createSROAPass()
          << createRestoreOffsetsPass();
 }

@@ -78,8 +78,10 @@ static cl::opt<bool>
 // when the compiler was built.
 void KGPU::addEarlyPasses(PassList &Passes, unsigned OptLevel) {
   // Kernels are eliminated first, so that no stubs are created for them.
-  Passes << createKernelEliminationPass() << createKernelStubGenPass()
-         << createIRVerifierPass();
+  Passes << createKernelEliminationPass() << createKernelStubGenPass();
+  if (OptLevel)
+    Passes << createRecordFlatStructuresPass();
+  Passes << createIRVerifierPass();
   // Matches the code of the front end, so it runs before passes that change it.
   Passes << createNarrowVectorStoresPass();
   if (OptLevel)

@@ -43,6 +43,9 @@ constexpr char GatheredRows[] = "kgpu.has.image.vectorization.via.gather4x";
 /// driver.
 constexpr char DependsOnActiveLanes[] = "kgpu.asks.other.lanes";
 
+/// The structures that the program accesses through pointers of other types,
+/// each as an undefined value.
+constexpr char FlatStructures[] = "kgpu.flat.structures";
 /// The kernels, with the indexes of pointer arguments that are read as
 /// textures.
 constexpr char PromotedPointers[] = "kgpu.opencl.promoted.pointer";

@@ -9,6 +9,7 @@
 
 namespace llvm {
 class FunctionPass;
+class ModulePass;
 
 FunctionPass *createExpandAddressConstantsPass();
 
@@ -23,7 +24,12 @@ FunctionPass *createHideOffsetsPass();
 /// Has to run directly after SROA.
 FunctionPass *createRestoreOffsetsPass();
 
+/// Has to run before InstCombine.
+ModulePass *createRecordFlatStructuresPass();
+
 FunctionPass *createSplitStructArraysPass();
+
+FunctionPass *createSplitVariablesPass();
 
 /// Returns null for shaders by default: they have no constant memory for
 /// tables.

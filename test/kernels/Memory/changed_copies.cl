@@ -2,7 +2,7 @@
 // memory. The variable is in local memory if there is enough space.
 struct S {
   int a[8];
-  short b[5];
+  short b[6];
 };
 
 kernel void changed_copies(global struct S *to, global int *sums, global const struct S *from) {
@@ -13,7 +13,7 @@ kernel void changed_copies(global struct S *to, global int *sums, global const s
   sums[i] = in.a[in.a[1] & 7] + in.a[i & 7] * in.b[in.a[2] & 3];
   for (int k = 0; k < 8; ++k)
     out.a[k] = k * i;
-  for (int k = 0; k < 5; ++k)
+  for (int k = 0; k < 6; ++k)
     out.b[k] = k + i;
   out.a[sums[i] & 7] = i;
   out.b[in.b[0] & 3] = -1;

@@ -1,0 +1,39 @@
+//===- FlatStructures.h - Structures accessed as flat memory ----*- C++ -*-===//
+//
+// A program may cast the address of a structure, and then access all of it by
+// one variable index:
+//
+//   struct { float m[4], b[4]; } s;   float *p = (float *)&s;   p[i]
+//
+// InstCombine replaces the cast with the address of the first member, so that
+// p[i] looks like s.m[i]. Before that, a pass records the types of such
+// structures. An index into an array in any other structure remains in that
+// array.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_TRANSFORMS_ARRAYS_FLATSTRUCTURES_H
+#define KCLC_TRANSFORMS_ARRAYS_FLATSTRUCTURES_H
+
+#include "llvm/ADT/SmallPtrSet.h"
+
+namespace llvm {
+class Module;
+class StructType;
+
+namespace KGPU {
+
+/// The structures of a module that the program accesses as flat memory.
+class FlatStructures {
+public:
+  explicit FlatStructures(const Module &M);
+  bool contain(const StructType &Ty) const;
+
+private:
+  SmallPtrSet<const StructType *, 4> Types;
+};
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_ARRAYS_FLATSTRUCTURES_H
