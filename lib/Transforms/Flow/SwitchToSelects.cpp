@@ -65,7 +65,8 @@ static bool convertSwitch(SwitchInst &Switch, KGPU::UniformBranches &Uniform,
   constexpr unsigned TooManyPreds = 64;
   // A uniform switch executes only one of its cases.
   constexpr unsigned MaxUniformCost = 16;
-  if (Switch.getNumCases() > KGPU::MaxSpeculationCost)
+  constexpr unsigned MaxCases = 256;
+  if (Switch.getNumCases() > MaxCases)
     return false;
   KGPU::FlowDiamond Diamond(Switch);
   if (!Diamond.getJoin() ||
