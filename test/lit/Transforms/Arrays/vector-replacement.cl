@@ -1,6 +1,6 @@
 // Replaces all small private arrays, as an option requests.
 // RUN: kclc -O0 --print=nothing --output=%t %s
-// RUN: kclc --link --print=log '--link-options=-O2 -run-prelink-opt-pass -llvm -print-after=kgpu-array-copy-propagation -disable-arraytovectorrepl=false' %t 2>&1 | FileCheck %s
+// RUN: kclc --link --print=log '--link-options=-O2 -run-prelink-opt-pass -llvm -print-after=dse -disable-arraytovectorrepl=false' %t 2>&1 | FileCheck %s
 
 // CHECK-LABEL: @constants(
 // CHECK-NOT: alloca
@@ -38,7 +38,7 @@ kernel void copied(global int *to, global const int *from, int i) {
 // CHECK: extractelement <4 x float> %{{.*}}, i32 %
 // CHECK: ret
 kernel void component(global float4 *to, int i) {
-  float4 v = to[1];
+  float4 v = to[1] * 3;
   to->x = ((float *)&v)[i];
 }
 
@@ -48,6 +48,6 @@ kernel void component(global float4 *to, int i) {
 // CHECK: extractelement <4 x i32> %{{.*}}, i32 %
 // CHECK: ret
 kernel void pairs(global int2 *to, int i) {
-  int2 g[4] = {to[1], to[2], to[3], to[4]};
+  int2 g[4] = {to[1], to[2] + i, to[3], to[4]};
   to[0] = g[i];
 }

@@ -1,25 +1,25 @@
 ; Moves private arrays to local memory.
 ; RUN: kclc-opt -run=kgpu-private-to-local %s | FileCheck %s
 
-; CHECK: @k.a = internal addrspace(3) global [64 x [80 x i32]] undef, align 4
+; CHECK: @k.a = internal addrspace(3) global [64 x [20 x i32]] undef, align 4
 ; The elements for each work-item are aligned to four bytes.
 ; CHECK: @aligned.a = internal addrspace(3) global [64 x <{ [5 x i8], [3 x i8] }>] undef, align 4
 ; CHECK-NOT: addrspace(3) global
 
-; 32 KB are 512 bytes for each of 64 work-items, enough for the larger array only.
+; If 256 work-items share 32 KB, each of them has space for the larger array only.
 ; CHECK-LABEL: @k(
 ; CHECK:         %[[OWN:.*]] = getelementptr inbounds {{.*}} @k.a, i32 0, i32 %{{.*}}
-; CHECK:         %b = alloca [60 x i32]
+; CHECK:         %b = alloca [15 x i32]
 ; CHECK:       loop:
 ; CHECK-NEXT:    %p = phi i32 addrspace(3)*
 ; CHECK-NEXT:    store i32 %i, i32 addrspace(3)* %p
 define void @k(i32 %i) "kgpu.attr"="kernel" {
 entry:
   call void @llvm.opencl.reqd.work.group.size(i32 8, i32 4, i32 2)
-  %b = alloca [60 x i32]
-  %a = alloca [80 x i32]
-  %first = getelementptr [80 x i32], [80 x i32]* %a, i32 0, i32 %i
-  %q = getelementptr [60 x i32], [60 x i32]* %b, i32 0, i32 %i
+  %b = alloca [15 x i32]
+  %a = alloca [20 x i32]
+  %first = getelementptr [20 x i32], [20 x i32]* %a, i32 0, i32 %i
+  %q = getelementptr [15 x i32], [15 x i32]* %b, i32 0, i32 %i
   store i32 1, i32* %q
   br label %loop
 loop:
