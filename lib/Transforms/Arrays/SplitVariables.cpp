@@ -337,6 +337,13 @@ void VariableSplitter::findParts() {
       Parts.push_back(P);
     }
   }
+  // Copies transfer whole words faster.
+  constexpr int64_t WordSize = 4;
+  if (!LongAccesses.empty())
+    for (unsigned N = 0; N != Parts.size(); ++N)
+      Parts[N].Range.End = std::min<int64_t>(
+          alignTo(Parts[N].Range.End, WordSize),
+          N + 1 == Parts.size() ? All.End : Parts[N + 1].Range.Begin);
   // A copy to other memory also needs the bytes in between.
   Bytes Copied;
   for (const LongAccess &Access : LongAccesses)
