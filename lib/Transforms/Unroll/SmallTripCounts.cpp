@@ -1,10 +1,10 @@
-//===- SmallTripCounts.cpp - Find small maximum trip counts ---------------===//
+//===- SmallTripCounts.cpp - Find small trip counts -----------------------===//
 
 #include "Transforms/Unroll/SmallTripCounts.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
-#include "llvm/IR/Instructions.h"
+#include "llvm/IR/IRBuilder.h"
 
 using namespace llvm;
 
@@ -63,6 +63,76 @@ iterator_range<const SCEV *const *> LatchCondition::getLimits() const {
   return Counter && MinMax && MinMax->getSCEVType() == GetExprKind()
              ? MinMax->operands()
              : iterator_range<const SCEV *const *>(nullptr, nullptr);
+}
+
+/// The trip count of a loop that ends when two induction variables meet; 0 if
+/// that isn't constant.
+static uint64_t countUntilMeeting(const Loop &L, ScalarEvolution &SE) {
+  constexpr uint64_t MaxDistance = 1 << 16;
+  const LatchCondition Condition(L, SE);
+  const SCEVAddRecExpr *Low = Condition.Counter,
+                       *High =
+                           dyn_cast_or_null<SCEVAddRecExpr>(Condition.Limit);
+  ICmpInst::Predicate Pred = Condition.Pred;
+  if (ICmpInst::isGT(Pred) || ICmpInst::isGE(Pred)) {
+    std::swap(Low, High);
+    Pred = ICmpInst::getSwappedPredicate(Pred);
+  }
+  if (!Low || !High || High->getLoop() != Low->getLoop() || !High->isAffine() ||
+      (!ICmpInst::isLT(Pred) && !ICmpInst::isLE(Pred)))
+    return 0;
+  // Each iteration compares the values after its step.
+  const SCEV *Up = Low->getOperand(1),
+             *Down = SE.getNegativeSCEV(High->getOperand(1)),
+             *First = SE.getMinusSCEV(Low->getStart(), Up),
+             *Last = SE.getAddExpr(High->getStart(), Down);
+  const auto GetConstant = [](const SCEV *S) {
+    const auto *Constant = dyn_cast<SCEVConstant>(S);
+    return Constant ? Constant->getAPInt().getLimitedValue(MaxDistance)
+                    : MaxDistance;
+  };
+  const uint64_t Steps[] = {GetConstant(Up), GetConstant(Down)},
+                 Distance = GetConstant(SE.getMinusSCEV(Last, First)),
+                 Step = Steps[0] + Steps[1];
+  if (Distance == MaxDistance || !Step ||
+      !SE.isLoopEntryGuardedByCond(&L, ICmpInst::getNonStrictPredicate(Pred),
+                                   First, Last))
+    return 0;
+  const uint64_t Iterations =
+      ICmpInst::isLT(Pred) ? std::max<uint64_t>(divideCeil(Distance, Step), 1)
+                           : Distance / Step + 1;
+  // Neither variable leaves the range between the initial values, so they don't
+  // wrap.
+  return Iterations * std::max(Steps[0], Steps[1]) <= Distance ? Iterations : 0;
+}
+
+bool KGPU::makeTripCountConstant(const Loop &L, ScalarEvolution &SE) {
+  BasicBlock *Latch = L.getExitingBlock();
+  auto *Branch = Latch ? dyn_cast<BranchInst>(Latch->getTerminator()) : nullptr;
+  if (!Branch || Latch != L.getLoopLatch() || !L.isLoopSimplifyForm() ||
+      SE.getSmallConstantTripCount(&L))
+    return false;
+  const SCEV *Last = SE.getBackedgeTakenCount(&L);
+  uint64_t Iterations = 0;
+  if (isa<SCEVCouldNotCompute>(Last))
+    Iterations = countUntilMeeting(L, SE);
+  else if (const APInt *Count = SE.getUnsignedRange(Last).getSingleElement();
+           Count && Count->isIntN(16))
+    Iterations = Count->getZExtValue() + 1;
+  if (!Iterations)
+    return false;
+  IRBuilder<> B(&L.getHeader()->front());
+  PHINode *Done = B.CreatePHI(B.getInt32Ty(), 2);
+  B.SetInsertPoint(Branch);
+  Value *Next = B.CreateNUWAdd(Done, B.getInt32(1));
+  Done->addIncoming(B.getInt32(0), L.getLoopPreheader());
+  Done->addIncoming(Next, Latch);
+  const bool ContinuesIfTrue = Branch->getSuccessor(0) == L.getHeader();
+  Branch->setCondition(
+      B.CreateICmp(ContinuesIfTrue ? CmpInst::ICMP_ULT : CmpInst::ICMP_UGE,
+                   Next, B.getInt32(Iterations)));
+  SE.forgetLoop(&L);
+  return true;
 }
 
 unsigned KGPU::getMaxTripCount(const Loop &L, ScalarEvolution &SE) {

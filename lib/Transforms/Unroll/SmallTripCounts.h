@@ -1,9 +1,18 @@
-//===- SmallTripCounts.h - Find small maximum trip counts -------*- C++ -*-===//
+//===- SmallTripCounts.h - Find small trip counts ---------------*- C++ -*-===//
 //
-// Finds maximum trip counts that scalar evolution misses because the limit of
-// the loop is a minimum or maximum of several values. Loops over a work-item's
-// tile, or over the window around a pixel, often also end at the border of the
-// image:
+// Finds constant trip counts that scalar evolution misses: those that follow
+// from the range of a variable, and those of two induction variables that meet:
+//
+//   for (k = get_local_id(0); k < 256; k += 64)   4 iterations in groups of 64
+//   for (i = 0, j = 15; i < j; i++, j--)          8 iterations
+//
+// Without this, reversals of a private array run up to 5 times as long, since
+// it isn't kept in registers.
+//
+// Also finds maximum trip counts that scalar evolution misses because the limit
+// of the loop is a minimum or maximum of several values. Loops over a
+// work-item's tile, or over the window around a pixel, often also end at the
+// border of the image:
 //
 //   for (i = x; i < min(x + 4, width); i++)      at most 4 iterations
 //
@@ -19,6 +28,10 @@ class Loop;
 class ScalarEvolution;
 
 namespace KGPU {
+/// Adds a counter to \p L if its trip count is constant, but unknown to scalar
+/// evolution. Returns whether it did.
+bool makeTripCountConstant(const Loop &L, ScalarEvolution &SE);
+
 /// Returns the maximum trip count of \p L, for example 4 if \p L ends at
 /// min(rows, first + 4); 0 if unknown.
 unsigned getMaxTripCount(const Loop &L, ScalarEvolution &SE);

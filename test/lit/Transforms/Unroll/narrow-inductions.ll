@@ -6,7 +6,7 @@ target triple = "kgpu"
 ; CHECK-LABEL: @known(
 ; CHECK:       loop:
 ; CHECK-NEXT:    %[[K:.*]] = phi i32
-; CHECK:         %[[NEXT:.*]] = add i32 %[[K]], 1
+; CHECK:         %[[NEXT:.*]] = add nuw i32 %[[K]], 1
 ; CHECK:         icmp ult i32 %[[NEXT]], 9
 define void @known(i64* %out) {
 start:
@@ -66,7 +66,7 @@ end:
 ; With a constant step, the value after the last element is known to fit, too.
 ; CHECK-LABEL: @negative(
 ; CHECK:         call i64 @llvm.smax.i64(i64 %n, i64 0)
-; CHECK:         add i32
+; CHECK:         add nuw i32
 ; CHECK:         icmp ult i32
 define void @negative(i32* %out, i64 %n) {
 start:
@@ -140,6 +140,44 @@ loop:
   store i32 1, i32* %p
   %next = add i8 %k, 1
   %more = icmp ult i8 %next, %n
+  br i1 %more, label %loop, label %end
+end:
+  ret void
+}
+
+; The last increment may reach 2^32, so it saturates.
+; CHECK-LABEL: @near_limit(
+; CHECK:         call i32 @llvm.kgpu.uadd.sat.i32(i32 %{{.*}}, i32 16)
+define void @near_limit(i32* %out, i32 %n) {
+start:
+  %limit = zext i32 %n to i64
+  br label %loop
+loop:
+  %k = phi i64 [ 4294967264, %start ], [ %next, %loop ]
+  %word = trunc i64 %k to i32
+  store volatile i32 %word, i32* %out
+  %next = add i64 %k, 16
+  %more = icmp ult i64 %next, %limit
+  br i1 %more, label %loop, label %end
+end:
+  ret void
+}
+
+; for (ulong k = first; k < n; ++k) out[k - first] = k, whose indexes don't limit k.
+; CHECK-LABEL: @relative(
+; CHECK:         phi i64
+define void @relative(i64* %out, i32 %first, i64 %n) {
+start:
+  %from = zext i32 %first to i64
+  %back = sub nsw i64 0, %from
+  br label %loop
+loop:
+  %k = phi i64 [ %from, %start ], [ %next, %loop ]
+  %index = add nsw i64 %k, %back
+  %p = getelementptr inbounds i64, i64* %out, i64 %index
+  store i64 %k, i64* %p
+  %next = add i64 %k, 1
+  %more = icmp ult i64 %next, %n
   br i1 %more, label %loop, label %end
 end:
   ret void

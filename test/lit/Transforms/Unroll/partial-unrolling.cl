@@ -24,9 +24,9 @@ kernel void pointers(global float *out, global const float *in, int n) {
   *out = sum;
 }
 
-// Longer loops are unrolled by 2.
+// So are longer loops if that merges loads of adjacent elements.
 // CHECK-LABEL: @weights(
-// CHECK-COUNT-12: @llvm.kgpu.floor
+// CHECK-COUNT-20: @llvm.kgpu.floor
 // CHECK-NOT: @llvm.kgpu.floor
 kernel void weights(global float *out, global const float *in, int n) {
   float sum = 0;
@@ -127,9 +127,9 @@ kernel void three_rounds(global uint *out, global const uint *in) {
   *out = sum(in, 3);
 }
 
-// Loops that hardly wait aren't unrolled.
+// Stores that wait for no load are unrolled, too: the condition would take as long as they do.
 // CHECK-LABEL: @masks(
-// CHECK: store i32
+// CHECK-COUNT-5: store i32
 // CHECK-NOT: store i32
 // CHECK: }
 kernel void masks(global int *out, int n) {
