@@ -3,7 +3,7 @@
 // RUN: kclc -O0 --print=nothing --output=%t %s
 // RUN: kclc --link --print=log '--link-options=-O2 -run-prelink-opt-pass -llvm -print-module-scope -print-after=loop-unroll -disable-pcle=0' %t 2>&1 | FileCheck %s
 
-// CHECK: @tx = internal unnamed_addr addrspace(2) constant [250 x i32] [i32 0, i32 6, i32 10,
+// CHECK: @tx = internal unnamed_addr addrspace(2) constant [150 x i32] [i32 0, i32 6, i32 10,
 // CHECK: @whole(
 // CHECK-NOT: br
 // CHECK: ret
@@ -20,7 +20,9 @@ kernel void whole(global int *to, global const int *from) {
 // CHECK: ret
 kernel void table(global int *to, global const int *from) {
   int sum = 0;
-  for (int i = 0; i < 250; ++i)
+  for (int i = 0; i < 150; ++i) {
     sum += from[i] * ((i * 7) / 3 + ((i << 2) % 5) * i);
+    barrier(CLK_LOCAL_MEM_FENCE);
+  }
   to[get_global_id(0)] = sum;
 }
