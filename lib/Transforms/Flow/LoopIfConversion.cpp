@@ -26,6 +26,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Transforms/Flow/LoopIfConversion.h"
 #include "Chip/ModuleInfo.h"
 #include "Passes.h"
 #include "Transforms/Flow/FlowDiamond.h"
@@ -165,6 +166,10 @@ bool IfConverter::convert(const Loop &L) {
     }
   }
   return Changed;
+}
+
+bool KGPU::convertBranches(const Loop &L, DominatorTree &DT, LoopInfo &LI) {
+  return IfConverter(*L.getHeader()->getParent(), DT, LI).convert(L);
 }
 
 bool LoopIfConversion::runOnFunction(Function &F) {
