@@ -1,0 +1,87 @@
+//===- SelectedIndexes.h - Select between elements of an array --*- C++ -*-===//
+//
+// A private array with variable indexes usually remains in memory. But in an
+// unrolled sort or elimination, a variable index is one of a few constants: the
+// position of the smallest element so far, or the row with the pivot. Then each
+// element can be in a register of its own, and accesses select between them:
+//
+//   %m = select %c, 3, 1         %v = select %c, %a3, %a1
+//   %v = load %a + %m      =>    %a3 = select (%m == 3), %x, %a3
+//   store %x, %a + %m            %a1 = select (%m == 1), %x, %a1
+//
+// In very short arrays, an index may be unknown: it is compared with all.
+//
+// Without this, selection sorts of a few elements run 2.5 times as long.
+//
+//===----------------------------------------------------------------------===//
+
+#ifndef KCLC_TRANSFORMS_ARRAYS_SELECTEDINDEXES_H
+#define KCLC_TRANSFORMS_ARRAYS_SELECTEDINDEXES_H
+
+#include "Transforms/Arrays/ArrayShape.h"
+#include "llvm/ADT/DenseMap.h"
+#include <map>
+
+namespace llvm {
+class DominatorTree;
+
+namespace KGPU {
+
+class SelectedIndexes {
+public:
+  /// \p Shape describes \p Array.
+  SelectedIndexes(const ArrayShape &Shape, AllocaInst &Array,
+                  const DominatorTree &Tree);
+
+  /// Whether replace() is possible and profitable. Has to be called before it.
+  bool canReplace();
+  /// Inserts selects for all accesses. Returns one alloca for each element,
+  /// which the caller has to promote to registers (mem2reg). The caller also
+  /// has to erase the accesses to the array.
+  SmallVector<AllocaInst *, 4> replace();
+
+private:
+  /// The values that the variable of an access may have.
+  struct Choices {
+    SmallVector<int64_t, 8> Values;
+    unsigned NumSelects = 0;
+    bool HasOnlySelects = true; ///< All choices are selects.
+
+    /// Whether to select an element in the same way as its index, instead of
+    /// comparing the index.
+    bool usesSelects() const {
+      return HasOnlySelects && NumSelects <= 2 * Values.size();
+    }
+    /// The number of instructions for each component.
+    int getCost(bool IsLoad) const {
+      return IsLoad && usesSelects() ? NumSelects
+                                     : 2 * (Values.size() - IsLoad);
+    }
+  };
+
+  bool findChoices(const ArrayAccess &A, Choices &Result) const;
+  bool findUnknownChoices(const ArrayAccess &A, Choices &Result) const;
+  int64_t getOffset(const ArrayAccess &A, int64_t Value) const;
+  bool isInside(const ArrayAccess &A, int64_t Offset) const;
+  bool addElement(Type &Ty, int64_t Offset);
+  bool isProfitable() const;
+  Value *loadElement(IRBuilder<> &B, const ArrayAccess &A, int64_t Value) const;
+  Value *loadSelected(IRBuilder<> &B, const ArrayAccess &A, Value *Index,
+                      DenseMap<Value *, Value *> &Loaded) const;
+  Value *load(IRBuilder<> &B, const ArrayAccess &A, const Choices &C) const;
+  void store(IRBuilder<> &B, const ArrayAccess &A, const Choices &C) const;
+
+  const ArrayShape &Shape;
+  AllocaInst &Array;
+  const DominatorTree &Tree;
+  const DataLayout &Layout;
+  const int64_t Size;
+  SmallVector<Choices, 16> AllChoices; ///< Of the accesses in their order.
+  /// By the offset of the element. Null until replace().
+  std::map<int64_t, std::pair<Type *, AllocaInst *>> Elements;
+};
+
+} // namespace KGPU
+} // namespace llvm
+
+#endif // KCLC_TRANSFORMS_ARRAYS_SELECTEDINDEXES_H
