@@ -1,7 +1,7 @@
 // Work-items that wait at a barrier keep their registers, so that a group has room for as many as
 // run at once. Without barriers, its other waves start when the first ones have ended.
 // RUN: rm -rf %t && mkdir %t && cp %s %t/together.cl && sed 's/  barrier/  mem_fence/' %s > %t/apart.cl
-// RUN: sed 's/  barrier(.*);/  __asm__ volatile("(ss)bar;");/' %s > %t/by-hand.cl
+// RUN: sed 's/  barrier(.*);/  __asm__ volatile("(ss)BAR;");/' %s > %t/by-hand.cl
 // RUN: sed -n 's/^\/\/ INDEX: //p' %s > %t/index.json
 // RUN: not run-kernels %t %t --chip=k610v1 --options=-cl-std=CL2.0 | FileCheck %s
 // CHECK:      together.cl: a work-group of this kernel can have at most 256 work-items, not 1024: it has barriers

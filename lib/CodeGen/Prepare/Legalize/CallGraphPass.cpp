@@ -160,7 +160,9 @@ static uint8_t getUse(const CallInst &Call) {
   if (!Assembly)
     return getUse(getIntrinsicID(Call));
   static const char Barrier[] = "(^|[^[:alnum:]_.])bar(soft)?([^[:alnum:]_]|$)";
-  return Regex(Barrier).match(Assembly->getAsmString()) ? UsesBarrier : 0;
+  return Regex(Barrier, Regex::IgnoreCase).match(Assembly->getAsmString())
+             ? UsesBarrier
+             : 0;
 }
 
 void KGPUCallGraphSCCPass::scanAndPropagateFuncAttr(const CallGraphNode &Node,
