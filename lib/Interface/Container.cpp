@@ -24,6 +24,14 @@ struct Container {
   static constexpr size_t HeaderSize = 16, TrailerSize = 8;
   static constexpr size_t Overhead = HeaderSize + TrailerSize;
 
+  /// Whether \p Buffer starts like a container: a device object has a larger
+  /// first word.
+  static bool isHeader(const char *Buffer) {
+    const uint64_t Kind = support::endian::read64le(Buffer);
+    return Kind >= CL_COMPILER_HANDLE_COMPILED &&
+           Kind <= CL_COMPILER_HANDLE_EXECUTABLE;
+  }
+
   /// \p Size must be at least Overhead.
   static Container read(const char *Buffer) {
     return {support::endian::read32le(Buffer),
@@ -49,6 +57,8 @@ void cl_compiler_handle_create_binary(const _cl_compiler_handle *Handle,
   sys::runRecoverable([&] {
     if (Handle && Handle->kind && Handle->object) {
       const _cl_compiler_object &Object = *Handle->object;
+      if (Object.error_code)
+        return;
       char *Bytes = new char[Object.bitcode_size + Container::Overhead];
       Container{Handle->kind, Object.bitcode_size, Object.bitcode.get()}.write(
           Bytes);
@@ -113,6 +123,10 @@ _cl_compiler_handle *cl_compiler_handle_from_binary(const char *Buffer,
           return makeRefusal("Neither a module, a library nor a program\n");
         }
     }
+    if (Size >= sizeof(uint64_t) && Container::isHeader(Buffer))
+      return makeHandle(ProgramPtr(
+          createErrorProgram(CL_COMPILER_BUILD_ERROR,
+                             "The stored data is damaged: its size is wrong")));
     StringRef Bytes(Buffer, Size);
     if (Size >= 5 && Bytes.startswith("BC\xC0\xDE"))
       return makeHandle(CL_COMPILER_HANDLE_COMPILED,

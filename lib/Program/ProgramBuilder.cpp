@@ -4,6 +4,7 @@
 #include "Chip/KernelLimits.h"
 #include "Chip/TargetFeatures.h"
 #include "Chip/TargetTriple.h"
+#include "Formats/CLPrintf.h"
 #include "Formats/ObjectSections.h"
 #include "Program/CLProgramView.h"
 #include "Program/DebugInfo.h"
@@ -31,7 +32,8 @@ public:
 
 private:
   // Device-independent data.
-  void setPrintfMetadata(const void *Metadata);
+  /// Returns false if the object is damaged.
+  bool setPrintfMetadata(const void *Metadata);
   void setBuildLog();
   void setKernelDescriptions();
   void setArgument(const KGPUObjectKernelArgument &From,
@@ -84,28 +86,32 @@ template <typename T> static T *makeArray(uint32_t Count) {
 // Device-independent data
 //===----------------------------------------------------------------------===//
 
-void ProgramBuilder::setPrintfMetadata(const void *Metadata) {
+bool ProgramBuilder::setPrintfMetadata(const void *Metadata) {
   constexpr uint32_t FirstVersionWithSection = 25, FirstVersionWithSize = 36;
   if (Metadata) {
     const auto *Bytes = static_cast<const uint8_t *>(Metadata);
     if (uint32_t Length = support::endian::read32le(Bytes + 8)) {
       Program.printf_buffer_metadata = copyBytes({Bytes, Length});
       Program.printf_buffer_metadata_size = Length;
-      return;
+      return true;
     }
   }
   if (Version < FirstVersionWithSection)
-    return;
+    return true;
   Optional<ObjectSection> Section = findSection(Object, SECT_PRINTF_METADATA);
   if (!Section || Section->Count == 0)
-    return;
+    return true;
   const u32 *Length = recordAt<u32>(Section->Bytes, 0);
-  if (!Length || !recordAt<uint8_t>(Section->Bytes, sizeof(u32), *Length))
-    return;
+  const auto *Header = recordAt<Printf_Header>(Section->Bytes, sizeof(u32));
+  // The output of kernels is decoded without the length of the section.
+  if (!Length || !Header || Header->next_printf_buf > *Length ||
+      !recordAt<uint8_t>(Section->Bytes, sizeof(u32), *Length))
+    return false;
   Program.printf_buffer_metadata =
       copyBytes(Section->Bytes.slice(sizeof(u32), *Length));
   if (Version >= FirstVersionWithSize)
     Program.printf_buffer_metadata_size = *Length;
+  return true;
 }
 
 void ProgramBuilder::setBuildLog() {
@@ -566,7 +572,10 @@ bool ProgramBuilder::build(const void *PrintfMetadata) {
     return false;
   }
   View = std::move(*Read);
-  setPrintfMetadata(PrintfMetadata);
+  if (!setPrintfMetadata(PrintfMetadata)) {
+    Log += "\nCorrupt OBJ file";
+    return false;
+  }
   setBuildLog();
   setKernelDescriptions();
   return setDeviceData();
@@ -591,5 +600,6 @@ _cl_compiler_program *generateExecutableFromBinary(
     return Program;
   constexpr uint32_t BuildFailure = 1;
   cl_free_linked_program(Program);
-  return createErrorProgram(BuildFailure, Log);
+  return createErrorProgram(BuildFailure,
+                            Log.empty() ? "Corrupt OBJ file" : Log);
 }

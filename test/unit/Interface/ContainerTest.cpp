@@ -77,6 +77,49 @@ TEST(Container, KindFollowsTheBytes) {
               0u);
 }
 
+TEST(Container, FailuresAreNotStored) {
+  Compiler C;
+  Handle Bad = C.compile("kernel void k( {"), Good = C.compile(Kernel);
+  EXPECT_EQ(store(Bad), "");
+  EXPECT_EQ(store(C.link({&Good}, "-create-library -unknown")), "");
+  EXPECT_EQ(store(C.link({&Bad}, "")), "");
+  EXPECT_NE(store(C.link({&Good}, "-create-library")), "");
+}
+
+TEST(Container, DamageIsReported) {
+  Compiler C;
+  Handle Module =
+      C.compile("kernel void k(int i) { printf(\"%d %s\", i, \"text\"); }");
+  const std::string Bytes = store(Module),
+                    Program = store(C.link({&Module}, ""));
+  EXPECT_EQ(logOf(load(Bytes.substr(0, Bytes.size() - 1))),
+            "The stored data is damaged: its size is wrong");
+  // The size of the data for printf precedes it, and is its third word, too.
+  const size_t Text = Program.find("text");
+  ASSERT_NE(Text, std::string::npos);
+  bool HasFound = false;
+  for (size_t At = Text & ~size_t(3); !HasFound && At > 16; At -= 4) {
+    uint32_t Words[4];
+    std::memcpy(Words, &Program[At], sizeof(Words));
+    HasFound = Words[0] > sizeof(Words) && Words[0] == Words[3];
+    if (HasFound) {
+      std::string Damaged = Program;
+      Damaged[At] -= 16;
+      EXPECT_NE(cl_compiler_get_error_code(load(Damaged).get()), 0u);
+    }
+  }
+  EXPECT_TRUE(HasFound);
+  // Each error has a message.
+  for (size_t Bit = 0; Bit < 8 * Program.size(); Bit += 7) {
+    std::string Damaged = Program;
+    Damaged[Bit / 8] ^= 1 << Bit % 8;
+    Handle Loaded = load(Damaged);
+    EXPECT_TRUE(!cl_compiler_get_error_code(Loaded.get()) ||
+                !logOf(Loaded).empty())
+        << Bit;
+  }
+}
+
 TEST(Container, NullHandleHasNothing) {
   EXPECT_EQ(cl_compiler_query_handle_type(nullptr), CL_COMPILER_HANDLE_NONE);
   EXPECT_EQ(cl_compiler_get_error_code(nullptr), CL_COMPILER_NO_RESULT);

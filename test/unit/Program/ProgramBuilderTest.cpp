@@ -81,7 +81,7 @@ TestObject makeFullObject() {
   }
   O.Sections[SECT_DEF_CONST].Count = 4;
   O.Sections[SECT_CONST_AGGR] = {words({60, 2, 11, 12, 64, 1, 13}), 2};
-  O.Sections[SECT_PRINTF_METADATA] = {words({4, 0xABCD}), 1};
+  O.Sections[SECT_PRINTF_METADATA] = {words({12, 0xABCD, 0, 12}), 1};
 
   KGPUObjProgramScopeVar Var = {};
   Var.Size = 104 + 4 + 20;
@@ -118,7 +118,7 @@ TEST_F(ProgramBuilderTest, ReadsEveryPartOfAnObject) {
   ASSERT_EQ(P->error_code, 0u);
   EXPECT_STREQ(P->build_log, "Pass");
   EXPECT_EQ(P->build_log_size, 5u);
-  EXPECT_EQ(P->printf_buffer_metadata_size, 4u);
+  EXPECT_EQ(P->printf_buffer_metadata_size, 12u);
   EXPECT_EQ(P->printf_buffer_metadata[1], 0xAB);
   EXPECT_EQ(StringRef(P->obj_buffer->data, P->obj_buffer->size), Object);
 
