@@ -106,8 +106,9 @@ typedef enum cl_compiler_error_code {
  * same for all GPUs, unless noted otherwise:
  *
  *   CL_DEVICE_PROFILE               "EMBEDDED_PROFILE"
- *   CL_DEVICE_OPENCL_C_ALL_VERSIONS 1.1, 1.2, 2.0 and 3.0; __OPENCL_VERSION__
- *                                   is always 200
+ *   CL_DEVICE_OPENCL_C_ALL_VERSIONS 1.0, 1.1, 1.2, 2.0 and 3.0; without 1.0, a
+ *                                   device with 3.0 doesn't conform.
+ *                                   __OPENCL_VERSION__ is always 200
  *   CL_DEVICE_OPENCL_C_FEATURES     all of OpenCL C 3.0 except fp64, and those
  *                                   of the extensions below
  *   CL_DEVICE_IL_VERSION            ""
@@ -120,16 +121,34 @@ typedef enum cl_compiler_error_code {
  *                                   compiled with -kstr-enable-large-buffer
  *   CL_DEVICE_MAX_CONSTANT_BUFFER_SIZE the same
  *   CL_DEVICE_LOCAL_MEM_SIZE        32 KB
+ *   CL_DEVICE_MAX_GLOBAL_VARIABLE_SIZE 1 GB, but 256 MB with an initial value.
+ *                                   A program is smaller than 2 GB
  *   CL_DEVICE_MAX_WORK_GROUP_SIZE   1024; some kernels have lower limits
+ *   CL_DEVICE_MAX_WORK_ITEM_SIZES   1024 in each dimension
+ *   CL_DEVICE_PREFERRED_VECTOR_WIDTH_* 16 bytes: char 16, short and half 8, int
+ *                                   and float 4, long 2; the native width is 1
  *   CL_DEVICE_MAX_PARAMETER_SIZE    3776, but 1728 for k610 to k622. Parameters
  *                                   occupy multiples of the size of a pointer,
- *                                   and each constant table or variable of the
+ *                                   vectors of 8-bit or 16-bit elements with
+ *                                   more than 2 bytes twice their size, and
+ *                                   each constant table or variable of the
  *                                   program up to 16 bytes
+ *   CL_DEVICE_MAX_CONSTANT_ARGS     as many as fit into the parameters
+ *   CL_DEVICE_PIPE_MAX_PACKET_SIZE  64 KB
+ *   CL_DEVICE_PIPE_MAX_ACTIVE_RESERVATIONS 65536: all packets of a pipe can be
+ *                                   in separate ones
+ *   CL_DEVICE_ATOMIC_MEMORY_CAPABILITIES all orders and scopes; the same for
+ *                                   fences
+ *   CL_DEVICE_INTEGER_DOT_PRODUCT_ACCELERATION_PROPERTIES_* all are fast from
+ *                                   k710 on, and for d models. On k650 to k662,
+ *                                   only those with an unsigned second factor
+ *                                   are, and none on k610 to k642
  *   CL_DEVICE_IMAGE2D_MAX_WIDTH     at most 65535, as the other sizes of images
  *                                   except CL_DEVICE_IMAGE_MAX_BUFFER_SIZE
  *   CL_DEVICE_MAX_READ_IMAGE_ARGS   128
  *   CL_DEVICE_MAX_WRITE_IMAGE_ARGS  64, with read_write images
- *   CL_DEVICE_MAX_SAMPLERS          16, with those that the source defines
+ *   CL_DEVICE_MAX_SAMPLERS          16, with those that the source defines, and
+ *                                   one for all reads without a sampler
  *   CL_DEVICE_EXTENSIONS            cles_khr_int64 and, with cl_khr_ before it:
  *     3d_image_writes byte_addressable_store depth_images extended_bit_ops fp16
  *     global_int32_base_atomics global_int32_extended_atomics
@@ -139,6 +158,11 @@ typedef enum cl_compiler_error_code {
  *     subgroup_non_uniform_arithmetic subgroup_non_uniform_vote subgroup_rotate
  *     subgroup_shuffle subgroup_shuffle_relative
  *
+ * mipmap_image, srgb_image_writes and subgroup_* are only there with
+ * -cl-std=CL2.0 or later, depth_images with CL1.2 or later.
+ *
+ * CL_KERNEL_MAX_SUB_GROUP_SIZE_FOR_NDRANGE has to be what kernels get from
+ * get_max_sub_group_size(): the size of their waves (precision_hint).
  * Sub-groups that wait for each other may not end: don't report
  * CL_DEVICE_SUB_GROUP_INDEPENDENT_FORWARD_PROGRESS, nor cl_khr_subgroups.
  * Extensions of the vendor (cl_kstr_) differ between GPUs: a source can test
@@ -237,7 +261,7 @@ int cl_compiler_repackage_binary(void *object, unsigned long size,
  * program's printf_buffer_metadata. If the buffer was full, its third word is
  * 1, and later output is lost.
  *
- * Returns 0 if successful, and 3 if the buffer is too small or there is no
+ * Returns 0 if successful or length is 0, and 3 if the buffer is too small or there is no
  * memory: try again with a larger one, since printed is unchanged. With other
  * results, the text ends at the faulty output: 2 if printed is invalid, and 1,
  * 4 or 5 if a format doesn't match its arguments. */
@@ -270,7 +294,8 @@ int LoadKCLC(KCLCDesc *table);
 } /* extern "C" */
 
 /* Whether a stored executable has the format, the generation and the width of
- * pointers of this target. It may still be for another GPU of the generation.
+ * pointers of this target. It may still be for another GPU of the generation:
+ * k7 and c models are of one, k8 and d models of another.
  * The only function with a mangled C++ name. */
 bool cl_compiler_validate_precompiled_binary_obj_format_version(
     const char *buffer, unsigned long size, cl_compiler_target target,

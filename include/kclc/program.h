@@ -208,7 +208,7 @@ enum {
   CL_COMPILER_KERNEL_HAS_ATOMIC = 1 << 9,
   CL_COMPILER_KERNEL_PROMOTED_POINTER = 1 << 10,
   CL_COMPILER_KERNEL_SPML = 1 << 11, /* at most 512 work-items in a group */
-  CL_COMPILER_KERNEL_EARLY_PREAMBLE = 1 << 12,
+  CL_COMPILER_KERNEL_EARLY_PREAMBLE = 1 << 12, /* never set */
   CL_COMPILER_KERNEL_COPY_ACROSS_WAVE = 1 << 13
 };
 
@@ -265,8 +265,8 @@ struct _cl_compiler_kernel_arg_ddl {
   uint32_t sampler_const_reg; /* unused */
   /* If not null, the kernel doesn't use reg. Instead, copy the first count
      words at the address to the constant registers from first_reg on, after
-     earlier commands have written them. If the buffer ends before, the other
-     registers are undefined. */
+     earlier commands have written them. If the buffer ends before, also within
+     a word, copy the bytes that exist: the others are undefined. */
   struct _cl_compiler_runtime_consts *runtime_consts;
   uint32_t reserved0;
   uint32_t aux_reg; /* unused */
@@ -385,7 +385,7 @@ struct _cl_compiler_const_aggregate {
  * address of base_variable plus offset: 8 bytes with CL_COMPILER_TARGET_64,
  * else only the low 4. */
 struct _cl_compiler_global_var_fixup {
-  uint32_t base_variable;
+  uint32_t base_variable; /* index into global_vars */
   uint32_t offset;
   uint32_t init_location; /* offset in the variable in bytes */
 };
@@ -435,6 +435,9 @@ struct _cl_compiler_global_vars {
  * that it has enqueued are complete, the runtime stores the results for its
  * event, and then the status. This is an error if the command can't be started,
  * or waits for an event with an error.
+ *
+ * If no command runs, and none of the waiting ones can start, only the host
+ * could complete their events: end these commands with an error.
  *
  * Commands and queries can then be removed: the runtime copies them, and sets
  * the number in use to 0. Events have to remain until the kernel that the host
@@ -521,7 +524,8 @@ struct _cl_compiler_ddl_data {
      memory, with at least stack_size bytes, and for local memory, including its
      reserved bytes. "base" is the first address, a multiple of 128, and "end"
      the address after the last byte. No buffer may begin at the end, or overlap
-     with the ranges. They must not contain a multiple of 4 GB. */
+     with the ranges. They must not contain a multiple of 4 GB; with 32-bit
+     addresses, they must not end at 4 GB either: "end" would be 0. */
   uint32_t private_mem_base_const_reg;
   uint32_t private_mem_end_const_reg;
   uint32_t local_mem_base_const_reg;
