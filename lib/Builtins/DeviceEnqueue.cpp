@@ -535,7 +535,7 @@ void DeviceEnqueue::lowerEnqueue(CallInst &Call) {
 
 /// Without debug information, all errors return 1.
 void DeviceEnqueue::hideErrorCode(CallInst &Call) {
-  if (M.getNamedMetadata("llvm.dbg.cu"))
+  if (!M.debug_compile_units().empty())
     return;
   B.SetInsertPoint(Call.getNextNode());
   Value *IsError = B.CreateIsNotNull(&Call);

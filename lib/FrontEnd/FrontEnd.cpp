@@ -219,6 +219,8 @@ void FrontEnd::State::setUpCodeGeneration(CodeGenOptions &CodeGen) const {
   if (Options.DebugInfo) {
     CodeGen.setDebugInfo(codegenoptions::DebugLineTablesOnly);
     CodeGen.DwarfVersion = 4;
+  } else if (Context.getDiagHandlerPtr()->isAnyRemarkEnabled()) {
+    CodeGen.setDebugInfo(codegenoptions::LocTrackingOnly);
   }
   // Clang only queries this from OpenCL C 2.0 on: before, all work-groups have
   // the same size.

@@ -27,7 +27,7 @@ static bool hasOnlyLocations(const MDNode &LoopID) {
 }
 
 void KGPU::removeDebugVariables(Module &M) {
-  if (M.debug_compile_units().empty())
+  if (!M.getNamedMetadata("llvm.dbg.cu"))
     return;
   for (Function &F : make_early_inc_range(M)) {
     for (BasicBlock &Block : F) {

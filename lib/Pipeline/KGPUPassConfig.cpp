@@ -94,7 +94,8 @@ void KGPUPassConfig::addIRPasses() {
 }
 
 void KGPUPassConfig::addISelPrepare() {
-  if (getOptLevel() != CodeGenOpt::None)
+  if (getOptLevel() != CodeGenOpt::None &&
+      !KGPU::getRegisteredOption<bool>("disable-cgp"))
     addPass(createKGPUCodeGenPreparePass());
   // Combines instructions within a block, to which KGPUCodeGenPrepare has sunk
   // operands.

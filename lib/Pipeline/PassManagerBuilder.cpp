@@ -128,12 +128,13 @@ void ModuleShape::Profile(FoldingSetNodeID &ID) const {
 void KGPUPassManagerBuilder::Profile(FoldingSetNodeID &ID) const {
   // A structured binding has to name all fields, so a new one can't be missed.
   const auto &[Level, Size, Threshold, Count, PragmaThreshold, AllowPartial,
-               Unroll, RayTracing, Globals, Inline, InlineLimit] = *this;
+               Unroll, RayTracing, Globals, Promote, Inline, InlineLimit] =
+      *this;
   for (const int64_t Value :
        {int64_t(Level), int64_t(Size), int64_t(Threshold), int64_t(Count),
         int64_t(PragmaThreshold), int64_t(AllowPartial), int64_t(Unroll),
-        int64_t(RayTracing), int64_t(Globals), int64_t(Inline),
-        int64_t(InlineLimit)})
+        int64_t(RayTracing), int64_t(Globals), int64_t(Promote),
+        int64_t(Inline), int64_t(InlineLimit)})
     ID.AddInteger(Value);
 }
 
@@ -417,8 +418,9 @@ void ModulePipeline::prepareForCodeGenerator() {
   Passes << createSumSpreadingPass();
   if (Shape.ReadsImages)
     Passes << createReadTypesPass();
-  Passes << createPromotePointerToImageBufferPass()
-         << createStripDeadPrototypesPass();
+  if (B.PromotePointers)
+    Passes << createPromotePointerToImageBufferPass();
+  Passes << createStripDeadPrototypesPass();
   if (B.OptLevel >= 3)
     Passes << createGlobalDCEPass();
   if (B.OptLevel >= 2)

@@ -64,6 +64,7 @@ struct KGPUPassManagerBuilder {
   /// True for shaders: they declare inputs and resources that only the hardware
   /// reads.
   bool KeepGlobals = false;
+  bool PromotePointers = true; ///< To textures, if a named option says so.
   enum : uint8_t { NoInliner, AlwaysInline, NormalInliner } Inliner = NoInliner;
   unsigned InlineThreshold = 300;
 

@@ -112,7 +112,8 @@ void ConstantRAM::set(uint32_t First, uint32_t Count, bool Full) {
                                   : "Overlapped Constant RAM at ") +
                       (Full ? "c" : "hc") +
                       Twine(Full ? (Slot + 1) / 2 : Slot));
-    if (IsOutside)
+    // One message is enough for each overlap.
+    if (IsOutside || Used[Slot])
       return;
     Used.set(Slot);
   }

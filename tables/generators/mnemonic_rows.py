@@ -89,7 +89,7 @@ def texts(mnemonics, catalogue):
         else:
             sys.exit(f"{mnemonics}: no row matches {instruction.name}")
         unused.pop(number, None)
-        mnemonic = re.sub(r"_(?=$|\$)", " ", mnemonic)
+        mnemonic = re.sub(r"(?<!_)_(?=$|\$)", " ", mnemonic).replace("__", "_")
         text = operands(instruction) if not given else "" if given[0] == "-" else render(given[0], instruction, match)
         yield instruction, render(mnemonic, instruction, match) + ("\t" + text if text else "")
     for pattern, *_ in unused.values():

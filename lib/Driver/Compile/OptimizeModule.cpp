@@ -60,6 +60,7 @@ static KGPUPassManagerBuilder createBuilder(const BuildOptions &Options,
   B.UnrollPragmaThreshold = Options.UnrollPragmaThreshold;
   B.UnrollAllowPartial = Options.UnrollAllowPartial;
   B.RayTracingKernel = Options.RayTracingKernel;
+  B.PromotePointers = Options.PromotePointers;
   B.InlineThreshold = Options.InlineThreshold;
   B.Inliner = Options.OptimizeForSize || Options.OptLevel >= 2
                   ? KGPUPassManagerBuilder::NormalInliner

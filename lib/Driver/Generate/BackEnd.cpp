@@ -46,8 +46,9 @@ llclib::createTargetMachine(const Module &M) {
                  << "'.\n";
     return nullptr;
   }
-  if (is64BitGPUTriple(Triple(M.getTargetTriple())) !=
-      (Options.Target == "kgpu_64")) {
+  const Triple Given(M.getTargetTriple());
+  if (!isGPUTriple(Given) ||
+      is64BitGPUTriple(Given) != (Options.Target == "kgpu_64")) {
     *Options.Log << "llclib: error: module does not contain a target triple '"
                  << Options.Target << "'.\n";
     return nullptr;

@@ -32,6 +32,8 @@ struct BuildOptions : FrontEndOptions {
   // Kernels and their resources.
   bool ArbitraryShuffle = getTargetFeatureFlag(KF_LOW_LEVEL_SHUFFLE);
   bool KernelCentricLayout = true;
+  /// Whether the named option that reads buffers as textures has an effect.
+  bool PromotePointers = true;
 
   // Optimisation of the IR. FrontEndOptions contains the level.
   bool NoInline = false;

@@ -277,6 +277,11 @@ static bool parse(StringRef Arguments, raw_ostream &Log) {
                                     &ErrorStream) &&
         !hasEndlessLimit()) {
       KGPU::warnOfUnknownPasses(Log);
+      // For -print-options. LLVM writes to the standard output.
+      ErrorStream.flush();
+      Errors.clear();
+      cl::PrintOptionValues();
+      Log << ErrorStream.str();
       return true;
     }
   }

@@ -1,7 +1,7 @@
-//===- StandardError.cpp - Redirect llvm::errs() --------------------------===//
+//===- StandardError.cpp - Redirect llvm::errs() and llvm::outs() ---------===//
 //
-// The standard error stream belongs to the application. The linker sends all
-// calls of llvm::errs() here.
+// The standard streams belong to the application. The linker sends all calls of
+// llvm::errs() and llvm::outs() here.
 //
 //===----------------------------------------------------------------------===//
 
@@ -16,3 +16,7 @@ raw_fd_ostream &wrappedErrors() {
   raw_fd_ostream *Captured = CapturedErrors::getCurrent();
   return Captured ? *Captured : realErrors();
 }
+
+raw_fd_ostream &wrappedOutput() __asm__("__wrap__ZN4llvm4outsEv");
+
+raw_fd_ostream &wrappedOutput() { return wrappedErrors(); }

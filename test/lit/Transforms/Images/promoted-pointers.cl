@@ -2,6 +2,9 @@
 // loads from memory, for launches in which such a buffer is another argument, too. Buffers that are
 // written, or loaded in part or by another type, remain pointers.
 // RUN: kclc --link --print=report '--link-options= -run-prelink-opt-pass -llvm -enable-pointer-to-image' %s | FileCheck %s
+// RUN: kclc -kstr-disable-promote-pointer-to-texture --link --print=report '--link-options= -run-prelink-opt-pass -llvm -enable-pointer-to-image' %s \
+// RUN:   | FileCheck --check-prefix=SPARED --implicit-check-not='promoted buffer' %s
+// SPARED: "Name": "k"
 
 // CHECK:      "Name": "k"
 // CHECK:      "Name": "vectors"
