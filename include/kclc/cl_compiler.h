@@ -121,8 +121,8 @@ typedef enum cl_compiler_error_code {
  *                                   compiled with -kstr-enable-large-buffer
  *   CL_DEVICE_MAX_CONSTANT_BUFFER_SIZE the same
  *   CL_DEVICE_LOCAL_MEM_SIZE        32 KB
- *   CL_DEVICE_MAX_GLOBAL_VARIABLE_SIZE 1 GB, but 256 MB with an initial value.
- *                                   A program is smaller than 2 GB
+ *   CL_DEVICE_MAX_GLOBAL_VARIABLE_SIZE 65536, as the macro of that name, though
+ *                                   larger variables work, too
  *   CL_DEVICE_MAX_WORK_GROUP_SIZE   1024; some kernels have lower limits
  *   CL_DEVICE_MAX_WORK_ITEM_SIZES   1024 in each dimension
  *   CL_DEVICE_PREFERRED_VECTOR_WIDTH_* 16 bytes: char 16, short and half 8, int

@@ -331,13 +331,18 @@ void CallChecker::checkShuffleWidth(const CallExpr &Call) {
 /// Reports scalar coordinates, which C would convert to a vector, and invalid
 /// components, the optional last argument.
 void CallChecker::checkGather(const CallExpr &Call) {
+  const auto Mismatches = [&](const Expr &Argument) {
+    error(S, Call.getBeginLoc(), "no matching builtin function for call to %0")
+        << Call.getDirectCallee() << Argument.getSourceRange();
+  };
   const Expr *Coordinate = Call.getArg(2)->IgnoreImpCasts();
   if (!Coordinate->getType()->isVectorType())
-    error(S, Call.getBeginLoc(), "no matching builtin function for call to %0")
-        << Call.getDirectCallee() << Coordinate->getSourceRange();
+    Mismatches(*Coordinate);
   if (Call.getNumArgs() != 4)
     return;
-  const Expr *Component = Call.getArg(3);
+  const Expr *Component = Call.getArg(3)->IgnoreImpCasts();
+  if (!Component->getType()->isIntegerType())
+    return Mismatches(*Component);
   const auto Value = Component->getIntegerConstantExpr(S.Context);
   if (Value && Value->getLimitedValue() > 3)
     error(S, Component->getExprLoc(),

@@ -6,6 +6,7 @@
 #include "FrontEnd/Language/ObjectTypes.h"
 #include "clang/AST/ASTContext.h"
 #include "clang/AST/ASTDiagnostic.h"
+#include "clang/Lex/Lexer.h"
 #include "clang/Sema/SemaDiagnostic.h"
 
 using namespace clang;
@@ -69,6 +70,23 @@ template struct ErrorFlags<&DiagnosticsEngine::ErrorOccurred,
                            &DiagnosticsEngine::UncompilableErrorOccurred,
                            &DiagnosticsEngine::UnrecoverableErrorOccurred>;
 void clearErrors(DiagnosticsEngine &Diagnostics);
+
+/// A macro replaces hints for loops. Moves \p Loc out of it, and uses the name
+/// from the source in \p Text.
+static void restoreLoopHint(FullSourceLoc &Loc, SmallVectorImpl<char> &Text) {
+  constexpr llvm::StringLiteral Hint = "opencl_unroll_hint";
+  const StringRef Given(Text.data(), Text.size());
+  const size_t At = Given.find(Hint);
+  if (At == StringRef::npos || !Loc.isValid() || !Loc.isMacroID())
+    return;
+  Loc = Loc.getFileLoc();
+  const SourceManager &Sources = Loc.getManager();
+  const StringRef Name(Sources.getCharacterData(Loc),
+                       Lexer::MeasureTokenLength(Loc, Sources, LangOptions()));
+  const std::string Restored =
+      (Given.take_front(At) + Name + Given.substr(At + Hint.size())).str();
+  Text.assign(Restored.begin(), Restored.end());
+}
 
 void DiagnosticLog::print(FullSourceLoc Loc, DiagnosticsEngine::Level Level,
                           StringRef Text, ArrayRef<CharSourceRange> Ranges,
@@ -142,6 +160,7 @@ void DiagnosticLog::HandleDiagnostic(DiagnosticsEngine::Level Level,
   FullSourceLoc Loc;
   if (Info.hasSourceManager())
     Loc = FullSourceLoc(Info.getLocation(), Info.getSourceManager());
+  restoreLoopHint(Loc, Text);
   if (Info.getID() == diag::err_ovl_no_viable_function_in_call)
     Pending = {WrongCall(Info),
                Loc,

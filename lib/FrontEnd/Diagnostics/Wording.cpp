@@ -60,6 +60,10 @@ static const char *getWordingByArguments(const Diagnostic &Info) {
                : nullptr;
   // Clang has the same diagnostics for blocks.
   case diag::err_opencl_invalid_param:
+    return getType(Info, 0)->isBlockPointerType()
+               ? nullptr
+               : "OpenCL kernel arguments cannot be of type half (requires "
+                 "cl_khr_fp16 extension).";
   case diag::err_opencl_half_declaration:
     return getType(Info, 0)->isBlockPointerType()
                ? nullptr

@@ -1,4 +1,4 @@
-//===- AccessQualifiers.cpp - Qualify images and pipes behind a typedef ---===//
+//===- AccessQualifiers.cpp - Qualify images, pipes and samplers ----------===//
 //
 // For Clang, images and pipes without an access qualifier are read-only, also
 // in a typedef:
@@ -8,6 +8,9 @@
 //
 // It reports that `from` repeats the qualifier, and that `to` has two different
 // ones. Only a typedef with a qualifier of its own prohibits another one.
+//
+// Samplers at file level are in constant memory, also without a qualifier, for
+// which Clang reports an error.
 //
 //===----------------------------------------------------------------------===//
 
@@ -82,8 +85,8 @@ static QualType qualify(ASTContext &Context, QualType Type,
           Context.getQualifiedType(Object, Type.getQualifiers()))));
 }
 
-extern "C" TypeSourceInfo *DECLARED_TYPE(__wrap_)(Sema *S, Declarator &D,
-                                                  Scope *Place) {
+/// Returns the type of \p D with the access qualifiers of the declaration.
+static TypeSourceInfo *getQualifiedType(Sema *S, Declarator &D, Scope *Place) {
   DeclSpec &Spec = D.getMutableDeclSpec();
   const SmallVector<ParsedAttr *, 2> Qualifiers = findQualifiers(Spec);
   if (Qualifiers.empty() || Spec.getTypeSpecType() != TST_typename)
@@ -105,4 +108,17 @@ extern "C" TypeSourceInfo *DECLARED_TYPE(__wrap_)(Sema *S, Declarator &D,
   // Other declarators may follow.
   Spec.UpdateTypeRep(Parsed);
   return Type;
+}
+
+extern "C" TypeSourceInfo *DECLARED_TYPE(__wrap_)(Sema *S, Declarator &D,
+                                                  Scope *Place) {
+  TypeSourceInfo *Given = getQualifiedType(S, D, Place);
+  const QualType Type = Given->getType();
+  if (D.getContext() != DeclaratorContext::File || !Type->isSamplerT() ||
+      D.getDeclSpec().getStorageClassSpec() == DeclSpec::SCS_typedef ||
+      Type.isConstQualified() || Type.getQualifiers().hasAddressSpace())
+    return Given;
+  return S->Context.getTrivialTypeSourceInfo(
+      S->Context.getAddrSpaceQualType(Type, LangAS::opencl_constant),
+      D.getBeginLoc());
 }

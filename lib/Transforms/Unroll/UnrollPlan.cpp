@@ -94,8 +94,10 @@ static void annotate(Loop &L, unsigned Copies) {
 /// The unroll factor that a pragma requests; 0 if there is none.
 static uint64_t getPragmaCopies(const Loop &L, ScalarEvolution &SE) {
   if (Optional<int> Count =
-          getOptionalIntLoopAttribute(&L, "llvm.loop.unroll.count"))
-    return *Count;
+          getOptionalIntLoopAttribute(&L, "llvm.loop.unroll.count")) {
+    const unsigned Iterations = SE.getSmallConstantTripCount(&L);
+    return Iterations ? std::min<unsigned>(*Count, Iterations) : *Count;
+  }
   return getBooleanLoopAttribute(&L, "llvm.loop.unroll.enable") ||
                  getBooleanLoopAttribute(&L, "llvm.loop.unroll.full")
              ? SE.getSmallConstantTripCount(&L)

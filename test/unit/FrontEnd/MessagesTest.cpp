@@ -174,7 +174,9 @@ TEST(Messages, Kernels) {
        "kernel arguments cannot be of type 'bool'."},
       {200, "kernel void k(size_t b) {}",
        "kernel arguments cannot be of type 'size_t'"},
-      {200, "kernel void k(half x) {}", "cl_khr_fp16 must be enabled"},
+      {200, "kernel void k(half x) {}",
+       "OpenCL kernel arguments cannot be of type half (requires cl_khr_fp16 "
+       "extension)."},
       {200, PRAGMA("cl_khr_fp16 : enable") "kernel void k(half x) {}", ""},
       {200, "kernel void k(local int x) {}",
        "function shall be in the __private address space"},
@@ -559,6 +561,8 @@ TEST(Messages, ImageCalls) {
        "no matching builtin function for call to 'kstr_read_imagef_2x2'"},
       {200, IMAGES "kstr_read_imagef_2x2(r, s, (float2)1, 4); }",
        "valid component of image gather builtin is [0|1|2|3]"},
+      {200, IMAGES "kstr_read_imagef_2x2(r, s, (float2)1, 1.0f); }",
+       "no matching builtin function for call to 'kstr_read_imagef_2x2'"},
       {200, IMAGES "kstr_read_imagef_2x2(r, s, (float4)1); }",
        "too many elements in vector initialization (expected 2 elements, have "
        "4)"},
