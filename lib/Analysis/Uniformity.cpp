@@ -12,9 +12,9 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-static cl::opt<bool> TrustBranches(
-    "pick-all-pershader", cl::Hidden, cl::init(true),
-    cl::desc("Values can be shared where only some lanes compute them"));
+static cl::opt<bool> TrustBranches("pick-all-pershader", cl::Hidden,
+                                   cl::init(true),
+                                   cl::desc("Pick all per shader scalars"));
 
 Uniformity::Uniformity(const Function &F, Group Among)
     : Dominators(const_cast<Function &>(F)),

@@ -68,7 +68,7 @@ static constexpr StringLiteral RequiredPasses[] = {
     "kgpu-subgroup-arithmetic",
     "kgpu-substates",
     "kgpu-uncalled-functions",
-    "kgpu-unified-expansion",
+    "UnifiedExpansion",
     "kgpu-vector-hint",
     "kgpu-verify",
     "kgpu-weak-functions",

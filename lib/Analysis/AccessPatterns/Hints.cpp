@@ -43,6 +43,15 @@ static Optional<ConstantOffsets> getConstantOffsets(AccessGroup Group,
   return All;
 }
 
+/// Whether all accesses have the X of the first one, but not its Y, which may
+/// be unknown.
+static bool isColumn(AccessGroup Group, ScalarEvolution &SE) {
+  return Group.size() > 1 && all_of(Group.drop_front(), [&](const Access *A) {
+           const auto [X, Y] = getDistance(*A, *Group[0], SE);
+           return getConstant(X) == 0.0 && getConstant(Y) != 0.0;
+         });
+}
+
 /// Whether consecutive accesses are more than two elements apart.
 static bool isStrided(const ConstantOffsets &Row) {
   double Before = 0;
@@ -110,15 +119,15 @@ void KGPU::printHints(raw_ostream &OS, AccessGroup Group, ScalarEvolution &SE) {
               "the locality.");
         break;
       }
-    if (all_of(*All, [](const auto &W) { return !W.first && W.second; }))
-      Print("Switch the traverse order from Column-major to Row-major can "
-            "improve the locality.");
-    else if (all_of(*All, [](const auto &W) { return W.first && !W.second; }) &&
-             isStrided(*All))
+    if (all_of(*All, [](const auto &W) { return W.first && !W.second; }) &&
+        isStrided(*All))
       Print("Large strided (stride > 2) access. Consider 1) Transposing memory "
             "acceses, and 2) Switch the tranverse order from Column-major to "
             "Row-major, to improve the locality.");
   }
+  if (isColumn(Group, SE))
+    Print("Switch the traverse order from Column-major to Row-major can "
+          "improve the locality.");
   if (hasAdjacentAccesses(Group, SE))
     OS << "* Access : Has distance 1 at X dimension. Can be vectorized. \n";
   if (isOrderReversed(Group, SE))

@@ -39,9 +39,12 @@ static bool allHaveCoordinate(AccessGroup Group, unsigned Dimension) {
                 [=](const Access *A) { return hasCoordinate(*A, Dimension); });
 }
 
-static AccessShape classifySingle(const Access &A, bool InLoop) {
-  if (!hasCoordinate(A, 0))
+static AccessShape classifySingle(const Access &A, bool InLoop,
+                                  std::string &Explanation) {
+  if (!hasCoordinate(A, 0)) {
+    Explanation = "* Coordinate is not analyzable\n";
     return AccessShape::Complex;
+  }
   const Loop *X = A.Coords[0].getLoop();
   if (A.Coords.size() == 1)
     return X || InLoop ? AccessShape::PointInLoop : AccessShape::Point;
@@ -126,7 +129,7 @@ AccessShape KGPU::findShape(AccessGroup Group, ScalarEvolution &SE,
                             const LoopInfo &LI, std::string &Explanation) {
   const bool InLoop = LI.getLoopFor(Group[0]->Inst->getParent());
   if (Group.size() == 1)
-    return classifySingle(*Group.front(), InLoop);
+    return classifySingle(*Group.front(), InLoop, Explanation);
   const bool HaveX = allHaveCoordinate(Group, 0),
              HaveY = allHaveCoordinate(Group, 1);
   const bool AnyY =
@@ -145,8 +148,9 @@ AccessShape KGPU::findShape(AccessGroup Group, ScalarEvolution &SE,
   for (const auto &A : enumerate(Group))
     for (const unsigned Dimension : {0, 1})
       if (!hasCoordinate(*A.value(), Dimension))
-        Explanation += ("* Access " + Twine(A.index()) + ": Failed to find " +
-                        Twine("XY"[Dimension]) + " Coordinate\n")
-                           .str();
+        Explanation +=
+            ("* Access " + Twine(A.index()) + ": Failed to find " +
+             Twine("XY"[Dimension]) + " Coordinate\n" + (Dimension ? " " : ""))
+                .str();
   return InLoop ? AccessShape::PointsInLoop : AccessShape::Complex;
 }

@@ -9,7 +9,8 @@ using namespace llvm;
 
 static cl::opt<bool> AvoidShortSyncs(
     "kgpu-regalloc-avoid-short-syncs", cl::init(true), cl::Hidden,
-    cl::desc("Leave registers alone that unfinished instructions use"));
+    cl::desc("Avoid short-syncs due to war hazards for efu/tex/ldst "
+             "instructions."));
 
 bool KGPU::avoidsShortSyncs() { return AvoidShortSyncs; }
 

@@ -164,6 +164,8 @@ static constexpr StringLiteral OptionsWithoutEffect[] = {
     "uppf-sbb-dur",
     "uppf-use-distance-nf",
     "uppf-use-the-gpr-distance",
+    // Of LLVM's own register allocator.
+    "split-spill-mode",
     // For passes that only run by name.
     "disableCCM",
     "no-emit-cl-intrinsic",

@@ -60,8 +60,8 @@ private:
 } // namespace
 
 char UnifiedExpansion::ID;
-INITIALIZE_PASS(UnifiedExpansion, "kgpu-unified-expansion",
-                "Unified Expansion Pass", false, false)
+INITIALIZE_PASS(UnifiedExpansion, "UnifiedExpansion", "Unified Expansion Pass",
+                false, false)
 
 ModulePass *llvm::createUnifiedExpansionPass() { return new UnifiedExpansion; }
 

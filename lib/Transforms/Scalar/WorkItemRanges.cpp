@@ -165,6 +165,12 @@ ConstantRange GroupLimits::getRange(const CallInst &Query) const {
   case Intrinsic::kgpu_get_fiber_id:
     // Double waves have twice that size.
     return Make(0, std::min(Size, 2 * getTargetFeatureValue(KV_WAVE_SIZE)) - 1);
+  // -1 if no bit is set.
+  case Intrinsic::kgpu_clz:
+  case Intrinsic::kgpu_ctz:
+    return Query.getType()->isIntegerTy(32)
+               ? ConstantRange(APInt::getAllOnes(32), APInt(32, 32))
+               : ConstantRange::getFull(32);
   case Intrinsic::kgpu_get_num_sub_groups:
   case Intrinsic::kgpu_get_enqueued_num_sub_groups:
     return Make(1, Size);

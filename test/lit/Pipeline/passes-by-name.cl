@@ -1,7 +1,7 @@
 // RUN: kclc --link --print=log '--link-options=-llvm -print-after-all' %s 2>&1 | FileCheck --check-prefix=ALL %s
 // RUN: kclc --link --print=log '--link-options=-llvm -print-after=kgpu-indexed-accesses' %s 2>&1 | FileCheck --check-prefix=ONE %s
 // RUN: kclc --print=ir %s > %t.ll
-// RUN: kclc-opt -run=kgpu-unified-expansion,kgpu-integer-expansion %t.ll
+// RUN: kclc-opt -run=UnifiedExpansion,kgpu-integer-expansion %t.ll
 // RUN: kclc-llc -run-pass=KGPULiteralLowering,kgpu-indexed-accesses,kgpu-literal-operands %t.ll
 
 // Every pass prints its result, and can be run by its name.

@@ -24,9 +24,9 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-static cl::opt<bool> FoldResults("enable-simple-folder", cl::init(true),
-                                 cl::Hidden,
-                                 cl::desc("Enable SimpleFolder folding"));
+static cl::opt<bool> FoldResults(
+    "enable-simple-folder", cl::init(true), cl::Hidden,
+    cl::desc("Enable SimpleFolder folding (value analysis runs regardless)"));
 static cl::opt<unsigned>
     MaxFolds("max-simple-folder-folds", cl::init(~0u), cl::Hidden,
              cl::desc("The maximum number of SimpleFolder folds to perform, "

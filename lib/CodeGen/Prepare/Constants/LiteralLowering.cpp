@@ -26,9 +26,9 @@ using namespace llvm::KGPU;
 STATISTIC(NumArgsPromoted, "Number of kernel args promoted to constant ram");
 STATISTIC(NumArgsLeft, "Number of kernel args NOT promoted to constant ram");
 
-static cl::opt<bool> DisableLiteralLowering(
-    "no-ll", cl::Hidden,
-    cl::desc("Leave literals in moves, and arguments and tables in memory"));
+static cl::opt<bool>
+    DisableLiteralLowering("no-ll", cl::Hidden,
+                           cl::desc("disable literal lowering"));
 
 bool KGPU::isLiteralLoweringDisabled() { return DisableLiteralLowering; }
 

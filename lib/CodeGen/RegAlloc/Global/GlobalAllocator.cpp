@@ -15,9 +15,8 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-static cl::opt<bool>
-    UseFewRegisters("gra-stress-test", cl::Hidden,
-                    cl::desc("Keep nearly everything in memory"));
+static cl::opt<bool> UseFewRegisters("gra-stress-test", cl::Hidden,
+                                     cl::desc("Enable stress test for GRA"));
 static cl::opt<bool> PrintActive("print-active", cl::Hidden,
                                  cl::desc("Print active"));
 

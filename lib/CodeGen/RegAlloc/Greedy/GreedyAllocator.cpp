@@ -92,6 +92,8 @@ bool KGPURAGreedy::runOnMachineFunction(MachineFunction &Fn) {
   EnqueuedRegs.clear();
   ExtraRegInfo.clear();
   NextCascade = 1;
+  if (VerifyEnabled)
+    Fn.verify(this, "Before kgpu greedy register allocator");
   Registers.setBudget(Fn);
   prepareFixedRegisters();
   Registers.reserve(Fn);
@@ -380,6 +382,7 @@ SmallVector<LiveInterval *, 4> KGPURAGreedy::computeIntervals(Register Reg) {
 }
 
 void KGPURAGreedy::spill(LiveInterval &LI) {
+  const AllocationTimer Timer("Spiller");
   SmallVector<Register, 8> Pieces;
   LiveRangeEdit Edit(&LI, Pieces, *MF, *LIS, VRM, this);
   SpillerInstance->spill(Edit);
@@ -387,6 +390,8 @@ void KGPURAGreedy::spill(LiveInterval &LI) {
   for (Register Piece : Pieces)
     markPiece(Piece);
   enqueueNew(Pieces);
+  if (VerifyEnabled)
+    MF->verify(this, "After spilling");
 }
 
 bool KGPURAGreedy::isUnspillable(Register Reg) {

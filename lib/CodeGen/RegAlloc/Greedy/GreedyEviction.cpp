@@ -115,6 +115,7 @@ void KGPURAGreedy::evictInterference(LiveInterval &LI, MCRegister Reg,
 MCRegister KGPURAGreedy::tryEvict(LiveInterval &LI,
                                   SmallVectorImpl<Register> &Evicted,
                                   EvictionCost Limit) {
+  const AllocationTimer Timer("Evict");
   MCRegister Best;
   for (MCPhysReg Reg : getOrder(LI.reg()))
     if (Registers.isAvailable(Reg, *MRI->getRegClass(LI.reg())) &&

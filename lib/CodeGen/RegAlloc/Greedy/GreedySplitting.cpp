@@ -179,6 +179,7 @@ findLoops(Register Reg, const MachineRegisterInfo &MRI,
 
 bool KGPURAGreedy::splitAroundLoop(Register Reg,
                                    SmallVectorImpl<Register> &Rest) {
+  const AllocationTimer Timer("Global Splitting");
   const LiveInterval &LI = LIS->getInterval(Reg);
   for (const MachineLoop *Loop :
        findLoops(Reg, *MRI, getAnalysis<MachineLoopInfo>())) {
@@ -297,6 +298,7 @@ bool KGPURAGreedy::splitAmong(ArrayRef<MachineInstr *> Users,
 
 bool KGPURAGreedy::splitInBlock(Register Reg, SmallVectorImpl<Register> &Rest,
                                 FullGaps &Full) {
+  const AllocationTimer Timer("Local Splitting");
   SmallSetVector<MachineInstr *, 16> Users;
   const MachineInstr *RematDef = findRematerializable(Reg);
   for (MachineInstr &MI : MRI->reg_nodbg_instructions(Reg))
@@ -409,10 +411,15 @@ SmallVector<Register, 8> KGPURAGreedy::trySplit(Register Reg) {
   FullGaps Full;
   while (!Waiting.empty()) {
     const Register Next = Waiting.pop_back_val();
-    if (splitAroundLoop(Next, Waiting))
+    if (splitAroundLoop(Next, Waiting)) {
       Full.clear(); // Intervals may have been evicted.
-    else if (!splitInBlock(Next, Waiting, Full))
+      if (VerifyEnabled)
+        MF->verify(this, "After splitting live range around region");
+    } else if (!splitInBlock(Next, Waiting, Full)) {
       Rest.push_back(Next);
+    } else if (VerifyEnabled) {
+      MF->verify(this, "After splitting live range around basic blocks");
+    }
   }
   return Rest;
 }

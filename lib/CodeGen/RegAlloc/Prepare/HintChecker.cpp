@@ -126,7 +126,8 @@ void HintChecker::reportNeedlessHints() {
     errs() << "Register Warning: Redundant vector hint, type: "
            << KGPURI::getKind(*MRI, Reg)
            << ", basereg: " << printReg(Reg - Hint.Position)
-           << " , size: " << Hint.getLength() << ": \n  Use instrs:\n";
+           << " , size: " << Hint.getLength()
+           << ": \n  Register: " << printReg(Reg) << "\n  Use instrs:\n";
     for (const MachineInstr &MI : MRI->reg_nodbg_instructions(Reg))
       errs() << "    " << MI;
   }

@@ -1,8 +1,8 @@
 ; Lowers accesses to tables of the driver: buffer descriptors, in which
 ; the address is the first field on Mk6, and follows four words on
 ; other chips; and buffers that are textures with rows of 512 elements.
-; RUN: kclc-opt -run=kgpu-unified-expansion,instcombine --chip=0x44021400 %s | FileCheck %s --check-prefixes=CHECK,MK6
-; RUN: kclc-opt -run=kgpu-unified-expansion,instcombine --chip=0x07020000 %s | FileCheck %s --check-prefixes=CHECK,MK5
+; RUN: kclc-opt -run=UnifiedExpansion,instcombine --chip=0x44021400 %s | FileCheck %s --check-prefixes=CHECK,MK6
+; RUN: kclc-opt -run=UnifiedExpansion,instcombine --chip=0x07020000 %s | FileCheck %s --check-prefixes=CHECK,MK5
 target datalayout = "e-p:64:64-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"
 @__kstr_gShaderLang = constant <4 x i32> <i32 7, i32 15, i32 0, i32 0>

@@ -1,11 +1,11 @@
 ; A matrix of 16 by 16 has four elements in each of 64 lanes.
 ; Work-groups of four waves load matrices to local memory together.
 ; Smaller ones don't, nor do shaders that use local memory themselves.
-; RUN: kclc-opt -run=kgpu-unified-expansion,instcombine --chip=0x44021400 %s | FileCheck %s --check-prefixes=CHECK,SHARED
-; RUN: sed "s/i32 256, i32 1/i32 128, i32 1/" %s | kclc-opt -run=kgpu-unified-expansion,instcombine --chip=0x44021400 | FileCheck %s --check-prefixes=CHECK,ALONE
-; RUN: not kclc-opt -run=kgpu-unified-expansion --chip=0x07020000 %s 2>&1 | FileCheck %s --check-prefix=OTHER
+; RUN: kclc-opt -run=UnifiedExpansion,instcombine --chip=0x44021400 %s | FileCheck %s --check-prefixes=CHECK,SHARED
+; RUN: sed "s/i32 256, i32 1/i32 128, i32 1/" %s | kclc-opt -run=UnifiedExpansion,instcombine --chip=0x44021400 | FileCheck %s --check-prefixes=CHECK,ALONE
+; RUN: not kclc-opt -run=UnifiedExpansion --chip=0x07020000 %s 2>&1 | FileCheck %s --check-prefix=OTHER
 ; RUN: sed "s/i32 16, i32 16, <8 x half> %%b/i32 2147483647, i32 16, <8 x half> %%b/" %s > %t.ll
-; RUN: not kclc-opt -run=kgpu-unified-expansion --chip=0x44021400 %t.ll 2>&1 | FileCheck %s --check-prefix=OTHER
+; RUN: not kclc-opt -run=UnifiedExpansion --chip=0x44021400 %t.ll 2>&1 | FileCheck %s --check-prefix=OTHER
 ; OTHER: The GPU cannot multiply such matrices
 target datalayout = "e-p:32:32-f16:16:16-f32:32:32-i32:32:32-i8:8:8-i16:16:16-n8:16:32"
 target triple = "kgpu"
