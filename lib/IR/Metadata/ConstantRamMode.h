@@ -16,10 +16,13 @@ class Module;
 
 namespace KGPU {
 
-Optional<unsigned> getForcedConstantRamMode(const Module &M);
+/// Returns how the chip divides its fast memory between constants and local
+/// memory. That depends on the number of constants in use, unless the module
+/// specifies it.
+unsigned getConstantRamMode(const Module &M, unsigned NumConstants);
 
 /// The bytes of local memory to reserve for the constants of \p M.
-unsigned getConstantRamReserve(const Module &M);
+unsigned getConstantRamReserve(const Module &M, unsigned NumConstants);
 
 } // namespace KGPU
 } // namespace llvm

@@ -12,6 +12,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Transforms/Expansion/QuadOrder.h"
+#include "Chip/TargetFeatures.h"
 #include "IR/GroupSize.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/Marks.h"
@@ -92,7 +93,8 @@ bool KGPU::arrangeInQuads(Function &F) {
     }
   if (Calls.empty())
     return false;
-  M.getOrInsertNamedMetadata(Mark::LinearWorkItems);
+  if (getTargetFeatureFlag(KF_TILED_WORK_ITEMS))
+    M.getOrInsertNamedMetadata(Mark::LinearWorkItems);
   if (!hasEvenExtents(M))
     return true;
   IRBuilder<> B(&*F.getEntryBlock().getFirstInsertionPt());

@@ -16,14 +16,16 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Returns whether the lane takes a branch with the condition \p Branch.
+/// Returns whether the lane takes a branch with the condition \p Branch. That
+/// branch leads to the join: the block before it needs no jump.
 static Value *getPathTaken(ExpandedCall &E, Value *Branch) {
-  BasicBlock *Before = E.Call.getParent(), *Taken = nullptr;
-  E.emitIf(Branch, [&] { Taken = E.B.GetInsertBlock(); });
+  BasicBlock *Before = E.Call.getParent(), *NotTaken = nullptr;
+  E.emitIf(Branch, [&] { NotTaken = E.B.GetInsertBlock(); });
+  cast<BranchInst>(Before->getTerminator())->swapSuccessors();
   IRBuilder<> B(&E.Call.getParent()->front());
   PHINode *IsTaken = B.CreatePHI(B.getInt1Ty(), 2);
-  IsTaken->addIncoming(B.getTrue(), Taken);
-  IsTaken->addIncoming(B.getFalse(), Before);
+  IsTaken->addIncoming(B.getFalse(), NotTaken);
+  IsTaken->addIncoming(B.getTrue(), Before);
   return IsTaken;
 }
 

@@ -119,6 +119,13 @@ static Workload estimateAccess(const Value &Pointer) {
   }
 }
 
+/// Estimates a load or store of one component. \p Pointer is an operand number.
+static Workload estimateComponent(const CallInst &Call, unsigned Pointer) {
+  return Call.hasMetadata(Mark::ReadOnlyUniformLoad)
+             ? Workload()
+             : estimateAccess(*Call.getArgOperand(Pointer));
+}
+
 static bool isLoneSample(const CallInst &Read, const LoopInfo &Loops) {
   return !Loops.getLoopFor(Read.getParent()) &&
          none_of(*Read.getParent(), [&](const Instruction &I) {
@@ -145,6 +152,27 @@ static Workload estimateCall(const CallInst &Call, const LoopInfo &Loops) {
     return {get(GlobalStore), 0, 0};
   case Intrinsic::kgpu_load_readonly_memory:
     return {get(ALU), 0, 0};
+  case Intrinsic::kgpu_fldga:
+  case Intrinsic::kgpu_ildga:
+  case Intrinsic::kgpu_uldga:
+    return {get(GlobalLoad), 0, 0};
+  case Intrinsic::kgpu_fldlw:
+  case Intrinsic::kgpu_ldlw:
+  case Intrinsic::kgpu_ldlv:
+  case Intrinsic::kgpu_gl_vk_ldlv:
+    return {get(LocalLoad), 0, 0};
+  case Intrinsic::kgpu_fstga:
+  case Intrinsic::kgpu_stga:
+    return {get(GlobalStore), 0, 0};
+  case Intrinsic::kgpu_fstlw:
+  case Intrinsic::kgpu_stlw:
+    return {get(LocalStore), 0, 0};
+  case Intrinsic::kgpu_fload_component:
+  case Intrinsic::kgpu_iload_component:
+    return estimateComponent(Call, 0);
+  case Intrinsic::kgpu_fstore_component:
+  case Intrinsic::kgpu_istore_component:
+    return estimateComponent(Call, 1);
   case Intrinsic::kgpu_ldc:
   case Intrinsic::kgpu_scalar_ldc:
     return {Call.getMetadata(Mark::PromotedLoad) ? 0 : get(ConstantLoad), 0, 0};

@@ -26,7 +26,7 @@ kernel void sum(global float *out) {
 
 // The code generator has the same options, too, and constant registers for literals.
 // RUN: kclc --link --print=nothing '--link-options=-llvm -print-before=kgpu-global-packing -print-module-scope' -DLOOP %s 2>&1 | sed 1d > %t.linked.ll
-// RUN: kclc --link --print=nothing '--link-options=-llvm -print-after=kgpu-post-latency' -DLOOP %s 2>&1 | sed -n 's/ ::.*//; /^  [$A-Z]/p' > %t.library
+// RUN: kclc --link --print=nothing '--link-options=-llvm -print-after=kgpu-post-latency' -DLOOP %s 2>&1 | sed -nE 's/ ::.*//; s/( \((nop.|sy|ss|jp)\)| rpt=[^ ]*)+$//; /^  [$A-Z]/p' > %t.library
 // RUN: kclc-llc -chip=k720v1 -linked -print-after=kgpu-post-latency %t.linked.ll 2>&1 >/dev/null | sed -n 's/ ::.*//; /^  [$A-Z]/p' | diff %t.library -
 // RUN: FileCheck --check-prefix=REGISTER %s < %t.library
 // REGISTER: XOR{{.*}} $xc

@@ -27,21 +27,6 @@
 using namespace llvm;
 using namespace llvm::KGPU;
 
-/// Returns how the chip divides its fast memory between constants and local
-/// memory. That depends on the constants in use, unless the module specifies
-/// it.
-static uint32_t calculateConstantRamMode(const Module &M, uint32_t Footprint) {
-  if (const Optional<unsigned> Forced = getForcedConstantRamMode(M))
-    return *Forced;
-  const E_KGPU_VALUE_ID Limits[] = {KV_CONST_RAM_LIMIT_0, KV_CONST_RAM_LIMIT_1,
-                                    KV_CONST_RAM_LIMIT_2};
-  unsigned Mode = 0;
-  while (Mode < array_lengthof(Limits) &&
-         Footprint > getTargetFeatureValue(Limits[Mode]))
-    ++Mode;
-  return Mode;
-}
-
 /// Returns the used size of the constant file: in components for OpenCL,
 /// otherwise in vec4 registers.
 static uint32_t getConstantFootprint(const KGPUEncodeContext &Context) {
@@ -174,7 +159,7 @@ void llvm::setMetaData(KGPUEncodeContext &Context) {
     R.FullComps = std::max<uint32_t>(R.FullComps, 3);
   R.ConstComps = Context.getNumConstants();
   R.UGPRs = Registers.UniformRegisters;
-  R.ConstRamMode = calculateConstantRamMode(Context.M, Constants);
+  R.ConstRamMode = getConstantRamMode(Context.M, Constants);
   R.PoolMode = Context.hasSplitPools();
   R.PreambleEndPC = Facts.PreambleEndPC;
 
@@ -235,7 +220,7 @@ void llvm::setSubstates(KGPUEncodeContext &Context) {
                        {KGPUSubstate::PerFiberPrivateMemory, IsPerFiber}});
     }
     R.Flags = R.Flags |
-              calculateConstantRamMode(Context.M, Constants)
+              getConstantRamMode(Context.M, Constants)
                   << KGPUSubstate::ConstRamModeShift |
               getFlagWord({{KGPUSubstate::CopiesSharedConstants,
                             getTargetFeatureFlag(KF_NEEDS_STSC) &&

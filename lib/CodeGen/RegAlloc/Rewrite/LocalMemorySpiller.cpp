@@ -156,9 +156,11 @@ void LocalMemorySpiller::rewriteAccesses() {
 }
 
 /// Returns how many bytes of local memory a program can use.
-static unsigned getLocalMemorySize(const Module &M, unsigned Base) {
+static unsigned getLocalMemorySize(const KGPUTargetMachine &TM, const Module &M,
+                                   unsigned Base) {
+  const unsigned NumConstants = divideCeil(TM.Constants.getEnd(), 4);
   const unsigned Size = getTargetFeatureValue(KV_LOCAL_MEMORY_SIZE) - Base -
-                        getConstantRamReserve(M);
+                        getConstantRamReserve(M, NumConstants);
   constexpr unsigned OfSmallChips = 16384;
   return Size < GrantedLocalMemory ? std::min(Size, OfSmallChips)
                                    : GrantedLocalMemory;
@@ -177,7 +179,8 @@ bool LocalMemorySpiller::runOnMachineFunction(MachineFunction &MF) {
   const unsigned Base = getTargetFeatureValue(KV_LOCAL_MEMORY_BASE);
   const unsigned UsedBytes = TM.Kernels.get_total_local_size(MF.getName());
   const unsigned Start = alignTo(UsedBytes, 4);
-  if (Start + Bytes > getLocalMemorySize(*MF.getFunction().getParent(), Base))
+  if (Start + Bytes >
+      getLocalMemorySize(TM, *MF.getFunction().getParent(), Base))
     return false;
 
   setStackPointer(Base + Start, X, Y);

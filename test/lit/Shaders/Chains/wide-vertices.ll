@@ -4,7 +4,7 @@
 ; RUN: FileCheck %s < %t
 ; RUN: run-shader --every-generation -O0 %heads/wide-vertices.ll %s | diff %t -
 ; RUN: run-shader --every-generation --registers=8 %heads/wide-vertices.ll %s | diff %t -
-; RUN: run-shader --registers=8 --options=-verify-machineinstrs --cycles %heads/wide-vertices.ll %s | FileCheck --check-prefixes=SPILLED,CHECK %s
+; RUN: run-shader --registers=8 --options="-verify-machineinstrs -gra-stress-test" --cycles %heads/wide-vertices.ll %s | FileCheck --check-prefixes=SPILLED,CHECK %s
 ; SPILLED:      {{ [1-9][0-9]*}} private
 ; SPILLED-NEXT: {{ [1-9][0-9]*}} private
 

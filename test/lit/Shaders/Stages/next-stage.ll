@@ -14,7 +14,7 @@
 ; Only some waves may continue.
 ; RUN: sed -e 's/^  call void @llvm.kgpu.chmask()/  %%first = extractelement <4 x float> %%k, i32 0\n  %%some = fcmp ogt float %%first, 0.0\n  br i1 %%some, label %%next, label %%end\nnext:\n&/' \
 ; RUN:     -e 's/^  ret void/  br label %%end\nend:\n&/' %t.kept.ll > %t.some.ll
-; RUN: run-shader --registers=8 --assembly %t.some.ll | FileCheck --check-prefix=SOME %s
+; RUN: run-shader --registers=8 --assembly --options=-kgpu-force-ra=greedy %t.some.ll | FileCheck --check-prefix=SOME %s
 ; SOME:      ldp
 ; SOME:      chmask;
 ; SOME-NEXT: chsh;
