@@ -81,7 +81,6 @@ struct KGPUProgramFacts {
   /// For interpolated inputs: not OpenCL's local memory.
   bool UsesLocalMem = false;
   bool HasSTIB = false;
-  bool HasSTSC = false;
   bool LodTextureUsed = false;
   bool BindlessResUsed = false;
   bool BindlessSampUsed = false;

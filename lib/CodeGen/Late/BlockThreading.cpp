@@ -22,6 +22,7 @@
 #include "CodeGen/Late/AfterAllocation.h"
 #include "CodeGen/Target/KGPUInstrInfo.h"
 #include "Passes.h"
+#include "Support/RegisteredOption.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/InitializePasses.h"
 
@@ -122,6 +123,8 @@ static bool foldBranch(MachineBasicBlock &Block) {
 }
 
 bool BlockThreading::runOnMachineFunction(MachineFunction &MF) {
+  if (KGPU::getRegisteredOption<bool>("disable-branch-fold"))
+    return false;
   MF.RenumberBlocks();
   bool Changed = false;
   for (MachineBasicBlock &Block : MF)

@@ -171,6 +171,10 @@ bool KGPURegRenamer::runOnMachineFunction(MachineFunction &Fn) {
     NumHalf =
         std::max(NumHalf, std::min(HalfRCRegClass.getNumRegs(), 2 * NumFull));
     NumFull = std::max(NumFull, (NumHalf + 1) / 2);
+  } else {
+    constexpr unsigned MaxSeparate = 4 * 32;
+    NumFull = std::min(NumFull, MaxSeparate);
+    NumHalf = std::min(NumHalf, MaxSeparate);
   }
   for (MachineBasicBlock &MBB : Fn)
     for (MachineInstr &MI : MBB)

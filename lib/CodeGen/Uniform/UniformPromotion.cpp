@@ -590,6 +590,8 @@ void KGPUUGPRPromote::promote(Register Reg) const {
 
 bool KGPUUGPRPromote::runOnMachineFunction(MachineFunction &MF) {
   TM = &KGPUTargetMachine::get(MF);
+  if (TM->CompileOpts.DisableOptForLargeShader)
+    return false;
   MRI = &MF.getRegInfo();
   Rejected.clear();
   do {

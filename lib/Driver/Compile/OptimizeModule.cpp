@@ -55,7 +55,13 @@ static KGPUPassManagerBuilder createBuilder(const BuildOptions &Options,
   B.OptLevel = Options.OptLevel;
   B.SizeLevel = Options.OptimizeForSize;
   B.UnrollLoops = Options.OptLevel >= 2 && !Options.OptimizeForSize;
-  B.UnrollThreshold = Options.UnrollThreshold;
+  // LLVM's unroller only uses its own option where this one isn't set.
+  const auto &Threshold = *static_cast<const cl::opt<unsigned> *>(
+      cl::getRegisteredOptions().lookup("unroll-threshold"));
+  B.UnrollThreshold =
+      Options.UnrollThreshold < 0 && Threshold.getNumOccurrences()
+          ? int32_t(Threshold)
+          : Options.UnrollThreshold;
   B.UnrollCount = Options.UnrollCount;
   B.UnrollPragmaThreshold = Options.UnrollPragmaThreshold;
   B.UnrollAllowPartial = Options.UnrollAllowPartial;

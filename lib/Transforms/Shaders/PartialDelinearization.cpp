@@ -95,19 +95,32 @@ static bool isCompared(const Value &V) {
   return any_of(V.users(), [](const User *U) { return isa<CmpInst>(U); });
 }
 
-/// Adds the products that have \p Sample as a factor.
-static void findProducts(Instruction &Sample, Products &Found) {
-  SmallVector<Instruction *, 8> Read = {&Sample};
+/// Adds the products with a factor that depends on \p Samples alone, such as a
+/// weighted sum of them.
+static void findProducts(SmallVectorImpl<Instruction *> &Samples,
+                         Products &Found) {
+  SmallVectorImpl<Instruction *> &Read = Samples;
+  SmallPtrSet<const Value *, 16> Visited;
   while (!Read.empty()) {
     Instruction &Value = *Read.pop_back_val();
+    if (!Visited.insert(&Value).second)
+      continue;
     for (User *U : Value.users()) {
       auto &I = cast<Instruction>(*U);
       if (isa<ExtractElementInst, CastInst>(I)) {
         Read.push_back(&I);
         continue;
       }
+      // A sum is zero if all addends are.
+      if (I.getOpcode() == Instruction::FAdd) {
+        if (Visited.count(I.getOperand(0)) && Visited.count(I.getOperand(1)))
+          Read.push_back(&I);
+        continue;
+      }
       if (!isProduct(I))
         continue;
+      if (I.getOpcode() == Instruction::FMul)
+        Read.push_back(&I);
       const auto *X = dyn_cast<Instruction>(I.getOperand(0)),
                  *Y = dyn_cast<Instruction>(I.getOperand(1));
       if (X && Y && X != Y && (X == &Value || Y == &Value) && I.hasNoNaNs() &&
@@ -270,10 +283,12 @@ static void createBranch(const ProductGroup &Work) {
 bool PartialDelinearization::runOnFunction(Function &F) {
   if (Disable || skipFunction(F))
     return false;
-  Products Known;
+  SmallVector<Instruction *, 8> Samples;
   for (Instruction &I : instructions(F))
     if (isShadowSample(I))
-      findProducts(I, Known);
+      Samples.push_back(&I);
+  Products Known;
+  findProducts(Samples, Known);
   if (Known.empty())
     return false;
   // Queried before the first branch changes the function.

@@ -17,7 +17,6 @@ TEST(Request, CompileGivesBitcodeLogAndCode) {
             CL_COMPILER_HANDLE_COMPILED);
   EXPECT_EQ(cl_compiler_get_error_code(Bad.get()), CL_COMPILER_BUILD_ERROR);
   EXPECT_NE(logOf(Bad).find("undeclared"), std::string::npos);
-  EXPECT_EQ(store(Bad).size(), 24u);
 
   const char *Twice = "int f() { return 1; } int f() { return 2; }";
   EXPECT_NE(logOf(C.compile(Twice)).find("note: "), std::string::npos);

@@ -21,7 +21,7 @@ KGPUInstrEncoder::KGPUInstrEncoder(KGPUTargetMachine &TM, ProgramKind Program,
 
 void KGPUInstrEncoder::startBlock(const MachineBasicBlock &MBB) {
   InPreamble = TM.Preambles.isInPreamble(MBB);
-  InMainBody = !InPreamble;
+  InMainBody = !InPreamble && !TM.Preambles.FakePreambleBlocks.count(&MBB);
   InEntryBlock = MBB.getIterator() == MBB.getParent()->begin();
   // Each entry function ends its inputs.
   if (Program.isNewGraphics() || InEntryBlock)

@@ -260,7 +260,6 @@ uint64_t KGPUInstrEncoder::encodeLoadStore(const MachineInstr &MI) {
     else
       encodeResourceAccess(MI, Word);
   } else {
-    Facts.HasSTSC |= KGPUInstrInfo::isSTSC(MI);
     F::OpCode.set(Word, Opcode);
     if (KGPUInstrInfo::isAtomicInstruction(MI))
       encodeAtomic(MI, Word);

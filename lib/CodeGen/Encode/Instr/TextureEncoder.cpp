@@ -42,6 +42,13 @@ static unsigned getImm(const MachineOperand *MO) {
 
 /// Encodes a source and counts all of its components. Returns 0 if there are
 /// none.
+/// Whether \p MI belongs to a sample with an instruction for each pixel, and
+/// isn't the first of them.
+static bool isLaterPixel(const MachineInstr &MI) {
+  return TEXInstrInfo::isSAMGPInst(MI) &&
+         MI.getOperand(TEXInstrInfo::getPixelOperand(MI)).getImm();
+}
+
 uint64_t KGPUInstrEncoder::encodeTextureSource(const MachineInstr &MI,
                                                const MachOpdSet &Src) {
   return Src.isReg() && !Src.getNumElems()
@@ -495,7 +502,8 @@ uint64_t KGPUInstrEncoder::encodeTexture(const MachineInstr &MI) {
             .getImm());
   }
   recordTextureUse(Word);
-  if (TEXInstrInfo::hasSamplerAttrs(MI) && TEXInstrInfo::getSamplerID(MI))
+  if (TEXInstrInfo::hasSamplerAttrs(MI) && TEXInstrInfo::getSamplerID(MI) &&
+      !isLaterPixel(MI))
     Facts.NumSamplers +=
         InstrKind(MI).is(KGPU::FSAMDP2i, KGPU::FSAMDP2r) ? 2 : 1;
   if (TM.CompileOpts.TextureEncodingFlag && TEXInstrInfo::canUseSrc1Mode(MI))

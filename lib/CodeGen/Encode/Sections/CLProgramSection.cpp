@@ -251,8 +251,7 @@ void KernelWriter::setLocation(const Argument &A, StringRef TypeName,
   R.PassByReference = Parm.PassType;
   R.ConstantRegNumForSampler = KGPUObj::NoRegister;
   R.ConstantRegNumForTensorHeight = Parm.TensorRegister;
-  if (IsConstantData)
-    R.RuntimeConstNum = Parm.NumComponents;
+  R.RuntimeConstNum = Parm.NumComponents;
   if (HasSlot && IsBuffer) {
     R.PromotePointerToBuffer = 1;
     R.TextureSlotForPromotedBuffer = Slot;
@@ -271,7 +270,8 @@ std::string KernelWriter::getArgument(const Argument &A) const {
                  : A.getType();
 
   KGPUObjKernelArgSymbol R = {};
-  R.Size = alignTo(sizeof(R) + Name.size() + TypeName.size(), 4);
+  // The names have room for a terminator and padding.
+  R.Size = alignTo(sizeof(R) + 3 + Name.size() + TypeName.size(), 4);
   R.ArgIdx = A.getArgNo();
   R.DataType = uint32_t(DataType);
   R.ArraySize = 8 * DL.getTypeAllocSize(Ty);
@@ -386,7 +386,10 @@ std::string KernelWriter::addParts(KGPUObjKernelSymbol &R) const {
   R.NumOfArgs = F.arg_size();
   for (const Argument &A : F.args())
     Parts += getArgument(A);
-  R.Size = sizeof(R) + Parts.size();
+  // Like arguments, but the name is padded before the other parts.
+  const size_t Others = Parts.size() - alignTo(F.getName().size(), 4);
+  R.Size = alignTo(sizeof(R) + 3 + F.getName().size() + Others, 4);
+  Parts.resize(R.Size - sizeof(R));
   return Parts;
 }
 

@@ -215,6 +215,7 @@ static void setLocalityStats(KGPUEncodeContext &Context) {
   for (const char *List : Counts)
     Sums.push_back(getSum(M, List));
   Context.Object.addWords(SECT_LOCALITY_STATS, Sums);
+  Context.Object[SECT_LONG_SYNC_LOCALITY].EntrySize = 2 * sizeof(uint32_t);
   if (Groups)
     for (const MDNode *Node : Groups->operands()) {
       const Optional<uint32_t> Value = getInteger(*Node);

@@ -30,6 +30,10 @@ void setInitialTextures(KGPUEncodeContext &Context);
 /// Whether \p F writes the constant registers that the shaders of a pipeline
 /// share. \p F may be null.
 bool copiesSharedConstants(const KGPUEncodeContext &Context, const Function *F);
+/// Returns the local memory of \p F in bytes, with that of the driver's
+/// library.
+uint32_t getLocalMemorySize(const KGPUEncodeContext &Context,
+                            const Function &F);
 /// Writes the functions that a driver starts separately.
 void setSubstates(KGPUEncodeContext &Context);
 /// Writes the resource records that earlier passes have attached as metadata.

@@ -68,7 +68,6 @@ static uint32_t getFlags(const KGPUEncodeContext &Context) {
        Context.Program.isNewGraphics() &&
            MainHas(FuncPrivMemLayout, PrivMem_PerFiber)},
       {Flag::MovesToAddressRegister, Facts.HasMova},
-      {Flag::CopiesSharedConstants, Facts.HasSTSC},
       {Flag::Preamble, Facts.HasPreamble},
       {Flag::InstanceBasedUniforms,
        KGPU::needsWaveUniformInstance(Context.M) ||
@@ -210,7 +209,7 @@ void llvm::setSubstates(KGPUEncodeContext &Context) {
                                   F, FuncPrivMemLayout) == PrivMem_PerFiber;
       R.EntryPC = *PC;
       R.NumWords = Needs.NumWords;
-      R.LocalMemSize = TM.Kernels.get_total_local_size(F->getName());
+      R.LocalMemSize = getLocalMemorySize(Context, *F);
       R.ConstRegs = Constants;
       R.FullComps = Needs.Registers.getFullComponents();
       R.HalfComps = Needs.Registers.getHalfComponents();

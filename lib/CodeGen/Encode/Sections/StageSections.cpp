@@ -112,15 +112,21 @@ static uint32_t getScratchSize(const Module &M) {
   return Size ? Size->getZExtValue() : 0;
 }
 
+uint32_t llvm::getLocalMemorySize(const KGPUEncodeContext &Context,
+                                  const Function &F) {
+  const uint32_t Size = Context.TM.Kernels.get_total_local_size(F.getName());
+  return !Size && Context.Program.isGLEX() && &F == getMain(Context.M)
+             ? getScratchSize(Context.M)
+             : Size;
+}
+
 static void describeMain(const KGPUEncodeContext &Context, const Function &Main,
                          KGPUCSMetaData &Record) {
   const KGPUTargetMachine &TM = Context.TM;
   llvm::copy(TM.Kernels.get_reqd_work_group_size(
                  *Context.MMI.getMachineFunction(Main)),
              Record.WorkGroupSize);
-  Record.LocalMemSize = TM.Kernels.get_total_local_size(Main.getName());
-  if (!Record.LocalMemSize && Context.Program.isGLEX())
-    Record.LocalMemSize = getScratchSize(Context.M);
+  Record.LocalMemSize = getLocalMemorySize(Context, Main);
   Record.HasYield = TM.Functions.get_function_attribute(&Main, FuncHasYield);
   if (const Function *Restore =
           Context.M.getFunction("__kstr_internal_yield_restore");

@@ -87,8 +87,7 @@ static MachineInstr &repeat(MachineInstr &MI) {
 /// Expands a sample whose pixels have different gradients to one instruction
 /// for each pixel of a quad.
 static void expandSamgp(MachineInstr &MI) {
-  const unsigned Pixel =
-      MI.getNumExplicitOperands() - 3 - Info::getNumBindlessOps(MI);
+  const unsigned Pixel = TEXInstrInfo::getPixelOperand(MI);
   MachineInstr *Last = &MI;
   for (unsigned I = 1; I < 4; ++I) {
     Last = &repeat(*Last);

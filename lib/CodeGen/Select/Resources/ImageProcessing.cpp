@@ -32,7 +32,9 @@ enum Operation : unsigned {
   Convolution,
   MatrixProduct,
   MatchRegionByDifference,
-  MatchRegionBySquare
+  MatchRegionBySquare,
+  PackedDifference,
+  PackedSquare
 };
 
 /// The element type of \p V.
@@ -52,7 +54,7 @@ public:
         Op(Operation(
             getConstantArg(I, KGPU::texture_img::Operation).getZExtValue())),
         Mask(S.obtainMaskForVectorInst(I)) {
-    if (Op > MatchRegionBySquare ||
+    if (Op > PackedSquare ||
         (Op > MatrixProduct && !getTargetFeatureFlag(KF_HAS_MK6_ENCODING)))
       failToSelect(I, "An image operation that the chip lacks");
     if (isa<Constant>(I.getArgOperand(KGPU::texture_img::IDs)))
@@ -142,8 +144,9 @@ Register ImageProcessingBuilder::moveIDs(const TargetRegisterClass *RC,
 
 void ImageProcessingBuilder::buildBound() {
   static constexpr unsigned Opcodes[] = {
-      KGPU::IMGhof,  KGPU::IMGpcmn, KGPU::IMGsad,      KGPU::IMGssd,
-      KGPU::IMGconv, KGPU::IMGmm,   KGPU::IMGmacroSAD, KGPU::IMGmacroSSD};
+      KGPU::IMGhof,      KGPU::IMGpcmn,    KGPU::IMGsad,      KGPU::IMGssd,
+      KGPU::IMGconv,     KGPU::IMGmm,      KGPU::IMGmacroSAD, KGPU::IMGmacroSSD,
+      KGPU::IMGpack4SAD, KGPU::IMGpack4SSD};
   if (IDs.empty())
     failToSelect(I, "An image operation on slots that are not constant");
   const bool HasIDsInRegs = hasFourInBlock();

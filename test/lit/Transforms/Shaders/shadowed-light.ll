@@ -35,6 +35,26 @@ define float @lit(<2 x float> %uv, float %x, float %y) {
   ret float %sum
 }
 
+; Filtered shadows are weighted sums of samples.
+; CHECK-LABEL: @filtered(
+; CHECK:       %shadow = fadd
+; CHECK:       %[[DARK:.*]] = fcmp oeq float %shadow, 0.0
+; CHECK-NEXT:  br i1 %[[DARK]], label %zero_skip_dst, label %zero_skip
+define float @filtered(<2 x float> %u, <2 x float> %v, float %x, float %y) {
+  %s = call <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32 2080, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 2, <2 x float> %u, i32 0)
+  %t = call <4 x float> @llvm.kgpu.fsample.v4f32.v2f32.i32(i32 2080, i32 -1, i32 -1, <2 x i32> zeroinitializer, i32 2, <2 x float> %v, i32 0)
+  %s.x = extractelement <4 x float> %s, i32 0
+  %t.x = extractelement <4 x float> %t, i32 0
+  %s.part = fmul float %s.x, %x
+  %t.part = fmul float %t.x, %y
+  %shadow = fadd float %s.part, %t.part
+  %a = fmul float %x, %y
+  %b = fadd float %a, %x
+  %c = fmul float %b, %a
+  %light = fmul nnan ninf float %c, %shadow
+  ret float %light
+}
+
 ; CHECK-LABEL: @others(
 ; CHECK-NOT:   br
 define float @others(<2 x float> %uv, float %x, float %y) {

@@ -4,6 +4,7 @@
 // RUN: kclc -O3 -kstr-unroll-threshold=20000 --print=ir %s | FileCheck %s --check-prefix=THRESHOLD
 // RUN: kclc -O3 -kstr-unroll-threshold=0 --print=ir %s | FileCheck %s --check-prefixes=NONE,FEW
 // RUN: kclc -O3 -kstr-unroll-threshold=10 --print=ir %s | FileCheck %s --check-prefixes=NONE,FEW
+// RUN: kclc -O3 '--link-options= -llvm -unroll-threshold=10' --print=ir %s | FileCheck %s --check-prefixes=NONE,FEW
 // RUN: kclc -O3 -kstr-unroll-threshold=0 -kstr-pragma-unroll-threshold=20 --print=ir %s | FileCheck %s --check-prefixes=NONE,NEVER
 
 #define SUM(I) p[I] ^ p[I + 1] ^ p[I + 2] ^ p[I + 3] ^ p[I + 4] ^ p[I + 5]

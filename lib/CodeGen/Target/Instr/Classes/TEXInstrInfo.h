@@ -80,6 +80,11 @@ struct TEXInstrInfo {
   static bool isSAMGPInst(InstrKind K) {
     return K.isIn(KGPU::Family::SampleGatherPixel);
   }
+  /// The operand of such an instruction with the number of its pixel.
+  static unsigned getPixelOperand(const MachineInstr &MI) {
+    return MI.getNumExplicitOperands() -
+           (InstrKind(MI).has(KGPU::TEX::Bindless) ? 6 : 3);
+  }
   static bool isISamWithImmOffset(InstrKind K) {
     return K.isIn(KGPU::Family::SampleIntCoordsOffset);
   }
