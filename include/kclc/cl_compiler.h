@@ -261,10 +261,10 @@ int cl_compiler_repackage_binary(void *object, unsigned long size,
  * program's printf_buffer_metadata. If the buffer was full, its third word is
  * 1, and later output is lost.
  *
- * Returns 0 if successful or length is 0, and 3 if the buffer is too small or there is no
- * memory: try again with a larger one, since printed is unchanged. With other
- * results, the text ends at the faulty output: 2 if printed is invalid, and 1,
- * 4 or 5 if a format doesn't match its arguments. */
+ * Returns 0 if successful or length is 0, and 3 if the buffer is too small or
+ * there is no memory: try again with a larger one, since printed is unchanged.
+ * With other results, the text ends at the faulty output: 2 if printed is
+ * invalid, and 1, 4 or 5 if a format doesn't match its arguments. */
 int cl_compiler_interpret_printf_buffer(void *printed, void *metadata,
                                         char *buffer, unsigned long length);
 

@@ -16,6 +16,14 @@ using namespace llvm;
 /// The number of instructions to search on either side of a branch.
 static constexpr unsigned MaxDistance = 256;
 
+bool KGPU::loadsFixedConstant(const Instruction &I) {
+  const auto *Load = dyn_cast<LoadInst>(&I);
+  return Load && Load->isSimple() &&
+         isConstantSpace(*I.getModule(), Load->getPointerAddressSpace()) &&
+         !isa<GEPOperator>(
+             Load->getPointerOperand()->stripInBoundsConstantOffsets());
+}
+
 bool KGPU::isSpeculatable(const Instruction &I) {
   if (I.mayReadOrWriteMemory() || isSharedInstruction(I) ||
       I.getType()->isVoidTy())

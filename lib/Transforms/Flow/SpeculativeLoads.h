@@ -27,6 +27,11 @@ class Value;
 
 namespace KGPU {
 
+/// Whether \p I loads a fixed element of a constant buffer, which always
+/// exists. A variable index may be out of bounds unless a condition has checked
+/// it.
+bool loadsFixedConstant(const Instruction &I);
+
 /// Whether \p I can be speculated: executed by lanes that would have skipped
 /// it. Never true for loads.
 bool isSpeculatable(const Instruction &I);
