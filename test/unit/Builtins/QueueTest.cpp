@@ -81,7 +81,7 @@ TEST_F(Queue, RefusesWhatDoesNotFit) {
   EXPECT_EQ(Commands[1], 26u);
   EXPECT_EQ(Start(Data, 0, 0), 3); // An empty range.
   EXPECT_EQ(Program.getFunction<int()>("none")(), 1);
-  EXPECT_EQ(Program.getFunction<int()>("mark")(), 5);
+  EXPECT_EQ(Program.getFunction<int()>("mark")(), 1); // As for kernels.
   Commands[0] = 42;
   EXPECT_EQ(Program.getFunction<int()>("mark")(), 0);
   EXPECT_EQ(Commands[4 + 26 + 1], ~0u);

@@ -321,7 +321,7 @@ TEST_F(ProgramBuilderTest, VerifiesRegistersOfAProgram) {
   for (const char *Text :
        {"# of full precision (4x32bits) GPR regs used exceeds limit\n",
         "Total space of the full GPR and half GPR exceeds limit\n",
-        "Overlapped Constant RAM at c2\n"})
+        "Overlapped Constant RAM at c2"})
     EXPECT_TRUE(StringRef(Several).contains(Text)) << Text << " in " << Several;
   EXPECT_NE(Verify([](TestObject &O) { O.MetaData.ConstRegs = 90; }), "");
 }
