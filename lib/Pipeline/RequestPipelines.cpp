@@ -80,7 +80,7 @@ void KGPU::addEarlyPasses(PassList &Passes, unsigned OptLevel) {
   // Kernels are eliminated first, so that no stubs are created for them.
   Passes << createKernelEliminationPass() << createKernelStubGenPass();
   if (OptLevel)
-    Passes << createRecordFlatStructuresPass();
+    Passes << createRecordFlatStructuresPass() << createMemberCopiesPass();
   Passes << createIRVerifierPass();
   // Matches the code of the front end, so it runs before passes that change it.
   Passes << createNarrowVectorStoresPass();

@@ -25,6 +25,9 @@ FunctionPass *createHideOffsetsPass();
 FunctionPass *createRestoreOffsetsPass();
 
 /// Has to run before InstCombine.
+ModulePass *createMemberCopiesPass();
+
+/// Has to run before InstCombine.
 ModulePass *createRecordFlatStructuresPass();
 
 FunctionPass *createSplitStructArraysPass();
