@@ -6,6 +6,7 @@
 //   (i / w + 1) * w + i % w   ->   i + w                       rows and columns
 //   (i % w + 1) % w           ->   i % w + 1, or 0 if it is w  ring buffers
 //   i % (1 << n)              ->   i & ((1 << n) - 1)
+//   i / (1 << n)              ->   i >> n
 //
 //===----------------------------------------------------------------------===//
 
@@ -18,10 +19,12 @@ class Value;
 
 namespace KGPU {
 
-/// Simplifies the remainder \p I in two cases, the last two patterns above:
-/// after a step in a ring buffer, and if the divisor is a power of two, but not
-/// a constant. Returns null if that isn't possible.
-Value *rewriteRemainder(BinaryOperator &I);
+class InductiveRanges;
+
+/// Simplifies the quotient or remainder \p I if the divisor isn't a constant,
+/// but a power of two, and the remainder after a step in a ring buffer. Returns
+/// null if that isn't possible.
+Value *rewriteDivision(BinaryOperator &I, InductiveRanges &Ranges);
 
 /// Simplifies \p Sum if it is computed from the row and the column of an index,
 /// the first pattern above, to the sum of the index and an offset. Returns null

@@ -194,10 +194,6 @@ Value *IdiomRewriter::rewrite(Instruction &I) const {
     return New || !FindsCountedBits ? New : KGPU::rewriteCountedBits(I);
   case Instruction::Trunc:
     return FindsCountedBits ? KGPU::rewriteCountedBits(I) : nullptr;
-  case Instruction::SRem:
-  case Instruction::URem:
-    return FindsDivisions ? KGPU::rewriteRemainder(cast<BinaryOperator>(I))
-                          : nullptr;
   case Instruction::Select:
     if (FindsSums)
       New = KGPU::rewriteClampedValue(cast<SelectInst>(I));
