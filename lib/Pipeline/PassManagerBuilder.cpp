@@ -299,6 +299,7 @@ void ModulePipeline::simplifyLoops() {
   // Arrays that are only indexed by induction variables now get unrolled loops.
   if (!B.KeepGlobals)
     Passes << createSelectedElementsPass();
+  Passes << createRemainderInductionsPass();
   if (B.UnrollLoops && !B.KeepGlobals && B.UnrollThreshold < 0 &&
       B.UnrollCount < 0)
     Passes << createTriangularLoopsPass();

@@ -20,6 +20,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/InductiveRanges.h"
+#include "IR/Rewrite/DivisionByConstant.h"
 #include "Passes.h"
 #include "Transforms/Idioms/DivRemIdioms.h"
 #include "Transforms/Scalar/ScalarPasses.h"
@@ -28,10 +29,12 @@
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
+#include "llvm/IR/PatternMatch.h"
 #include "llvm/Pass.h"
 #include "llvm/Support/KnownBits.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 
 namespace {
 class SimplifyDivisions : public FunctionPass {
@@ -146,6 +149,68 @@ Value *UnsignedDivision::simplify() {
                       Ty);
 }
 
+/// Whether the remainder \p I is only compared with 0, and the quotient isn't
+/// needed either.
+static bool isDivisibilityTest(const BinaryOperator &I) {
+  return match(&I, m_IRem(m_Value(), m_Value())) &&
+         all_of(I.users(),
+                [&I](const User *U) {
+                  const auto *Compare = dyn_cast<ICmpInst>(U);
+                  return Compare && Compare->isEquality() &&
+                         match(Compare->getOperand(1), m_Zero());
+                }) &&
+         none_of(I.getOperand(0)->users(), [&I](const User *U) {
+           return match(U, m_IDiv(m_Specific(I.getOperand(0)), m_Value()));
+         });
+}
+
+/// If the dividend of \p I is also tested for two coprime factors of \p
+/// Divisor, returns one of them.
+static Optional<APInt> getTestedFactor(const BinaryOperator &I,
+                                       const APInt &Divisor) {
+  SmallVector<APInt, 4> Factors;
+  if (I.getOpcode() == Instruction::SRem && Divisor.isNegative())
+    return None;
+  for (const User *U : I.getOperand(0)->users()) {
+    const auto *Other = dyn_cast<BinaryOperator>(U);
+    const APInt *Factor;
+    if (Other && Other->getOpcode() == I.getOpcode() &&
+        match(Other, m_IRem(m_Specific(I.getOperand(0)), m_APInt(Factor))) &&
+        Factor->ugt(1) && Factor->ult(Divisor) && isDivisibilityTest(*Other))
+      Factors.push_back(*Factor);
+  }
+  for (const APInt &A : Factors)
+    for (const APInt &B : Factors)
+      if (Divisor.urem(A).isZero() && Divisor.udiv(A) == B &&
+          APIntOps::GreatestCommonDivisor(A, B).isOne())
+        return A;
+  return None;
+}
+
+/// Lowers a divisibility test before branches are converted to selects, which
+/// wouldn't pay for a remainder. A test for 15 uses those for 3 and 5.
+static Value *lowerDivisibilityTest(BinaryOperator &I, bool IsSigned) {
+  const APInt *Divisor;
+  if (!match(I.getOperand(1), m_APInt(Divisor)) || Divisor->isZero() ||
+      Divisor->abs().isPowerOf2() || I.getType()->isVectorTy() ||
+      I.getType()->getIntegerBitWidth() > 32 || !isDivisibilityTest(I))
+    return nullptr;
+  IRBuilder<> B(&I);
+  const auto IsNoMultiple = [&](const APInt &Factor) -> Value * {
+    if (Factor.isPowerOf2())
+      return B.CreateIsNotNull(B.CreateAnd(
+          I.getOperand(0), ConstantInt::get(I.getType(), Factor - 1)));
+    const auto [Index, Last] =
+        KGPU::createDivisibilityTest(B, I.getOperand(0), Factor, IsSigned);
+    return B.CreateICmpUGT(Index, Last);
+  };
+  const Optional<APInt> Factor = getTestedFactor(I, *Divisor);
+  return B.CreateZExt(Factor ? B.CreateOr(IsNoMultiple(*Factor),
+                                          IsNoMultiple(Divisor->udiv(*Factor)))
+                             : IsNoMultiple(*Divisor),
+                      I.getType());
+}
+
 static Value *simplify(BinaryOperator &I, KGPU::InductiveRanges &Ranges) {
   if (Value *Simple = KGPU::rewriteDivision(I, Ranges))
     return Simple;
@@ -153,9 +218,11 @@ static Value *simplify(BinaryOperator &I, KGPU::InductiveRanges &Ranges) {
                       Y = Ranges.get(*I.getOperand(1), I);
   const bool IsSigned =
       I.getOpcode() == Instruction::SRem || I.getOpcode() == Instruction::SDiv;
-  if (IsSigned && !(X.isAllNonNegative() && Y.isAllNonNegative()))
-    return nullptr;
-  return UnsignedDivision(I, X, Y).simplify();
+  const bool IsPositive = X.isAllNonNegative() && Y.isAllNonNegative();
+  if (Value *Tested = lowerDivisibilityTest(I, IsSigned && !IsPositive))
+    return Tested;
+  return IsSigned && !IsPositive ? nullptr
+                                 : UnsignedDivision(I, X, Y).simplify();
 }
 
 bool SimplifyDivisions::runOnFunction(Function &F) {
