@@ -21,6 +21,7 @@
 
 #include "Analysis/InductiveRanges.h"
 #include "IR/Rewrite/DivisionByConstant.h"
+#include "IR/ValueSearch.h"
 #include "Passes.h"
 #include "Transforms/Idioms/DivRemIdioms.h"
 #include "Transforms/Scalar/ScalarPasses.h"
@@ -61,6 +62,10 @@ public:
                     I.getOpcode() == Instruction::URem) {}
   /// Returns the simplified result, or null.
   Value *simplify();
+  Value *create() {
+    return IsRemainder ? B.CreateURem(X, Y)
+                       : B.CreateUDiv(X, Y, "", I.isExact());
+  }
 
 private:
   void truncateOperands(unsigned Width);
@@ -211,14 +216,35 @@ static Value *lowerDivisibilityTest(BinaryOperator &I, bool IsSigned) {
                       I.getType());
 }
 
+/// Whether the dividend of \p I is computed from constants and induction
+/// variables. It may be constant after unrolling, and then folds to an index of
+/// a private array, which analyses of loops foresee for a division only.
+static bool mayBecomeConstant(const BinaryOperator &I) {
+  constexpr unsigned MaxVisited = 16;
+  const auto Judge = [&I](const Value &V) {
+    if (isa<Constant>(V))
+      return KGPU::Verdict::Accepted;
+    return &V != &I && isa<BinaryOperator, CastInst, PHINode>(V)
+               ? KGPU::Verdict::Open
+               : KGPU::Verdict::Refused;
+  };
+  return isa<Constant>(I.getOperand(1)) &&
+         KGPU::acceptsSources(*I.getOperand(0), Judge, MaxVisited);
+}
+
 static Value *simplify(BinaryOperator &I, KGPU::InductiveRanges &Ranges) {
-  if (Value *Simple = KGPU::rewriteDivision(I, Ranges))
-    return Simple;
+  const bool KeepsDivision = mayBecomeConstant(I);
+  if (!KeepsDivision)
+    if (Value *Simple = KGPU::rewriteDivision(I, Ranges))
+      return Simple;
   const ConstantRange X = Ranges.get(*I.getOperand(0), I),
                       Y = Ranges.get(*I.getOperand(1), I);
   const bool IsSigned =
       I.getOpcode() == Instruction::SRem || I.getOpcode() == Instruction::SDiv;
   const bool IsPositive = X.isAllNonNegative() && Y.isAllNonNegative();
+  if (KeepsDivision)
+    return IsSigned && IsPositive ? UnsignedDivision(I, X, Y).create()
+                                  : nullptr;
   if (Value *Tested = lowerDivisibilityTest(I, IsSigned && !IsPositive))
     return Tested;
   return IsSigned && !IsPositive ? nullptr

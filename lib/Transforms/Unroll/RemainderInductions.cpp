@@ -18,6 +18,7 @@
 #include "Analysis/CostModel.h"
 #include "Analysis/InductiveRanges.h"
 #include "Passes.h"
+#include "Transforms/Unroll/ArrayLoops.h"
 #include "Transforms/Unroll/LoopWork.h"
 #include "Transforms/Unroll/UnrollPasses.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -63,16 +64,22 @@ FunctionPass *llvm::createRemainderInductionsPass() {
   return new RemainderInductions;
 }
 
-/// Whether the loop of \p AddRec will probably be unrolled, so that the
-/// remainder \p I is constant in all iterations.
-static bool willBeConstant(const BinaryOperator &I,
-                           const SCEVAddRecExpr &AddRec, ScalarEvolution &SE) {
+/// Whether stepping through the remainder \p I costs more than it saves: the
+/// loop of \p AddRec has few iterations, or will probably be unrolled, so that
+/// the remainder is constant in all of them.
+static bool isCheap(const BinaryOperator &I, const SCEVAddRecExpr &AddRec,
+                    ScalarEvolution &SE) {
   const Loop &L = *AddRec.getLoop();
   const unsigned Iterations = SE.getSmallConstantTripCount(&L);
-  return isa<SCEVConstant>(AddRec.getStart()) &&
-         isa<Constant>(I.getOperand(1)) && Iterations &&
-         uint64_t(Iterations) * KGPU::LoopWork(L).Size <=
-             KGPU::FullUnrollThreshold;
+  constexpr unsigned MinIterations = 5;
+  if (!isa<Constant>(I.getOperand(1)) || !Iterations)
+    return false;
+  // Loops over private arrays may be longer.
+  return Iterations < MinIterations ||
+         (!SCEVExprContains(
+              &AddRec, [](const SCEV *S) { return isa<SCEVUnknown>(S); }) &&
+          uint64_t(Iterations) * KGPU::LoopWork(L).Size <=
+              KGPU::ArrayLoopFactor * KGPU::FullUnrollThreshold);
 }
 
 /// Whether the dividend of \p I is divided by the same number elsewhere. The
@@ -98,7 +105,7 @@ bool RemainderInductions::replace(BinaryOperator &I,
       AddRec && AddRec->isAffine()
           ? dyn_cast<SCEVConstant>(AddRec->getStepRecurrence(*SE))
           : nullptr;
-  if (!StepSCEV || willBeConstant(I, *AddRec, *SE))
+  if (!StepSCEV || isCheap(I, *AddRec, *SE))
     return false;
   const Loop &L = *AddRec->getLoop();
   BasicBlock *Latch = L.getLoopLatch(), *Preheader = L.getLoopPreheader();
