@@ -31,8 +31,8 @@ FunctionPass *createMergeSplitBlocksPass();
 /// Only for shaders, since it ignores the sign of floating-point zeros.
 FunctionPass *createOpIntoPhiPass();
 
-/// Has to run after loop unrolling, since the remainders of an unrolled loop share
-/// a branch, and after if-conversion.
+/// Has to run after loop unrolling, since the remainders of an unrolled loop
+/// share a branch, and after if-conversion.
 FunctionPass *createRemainderVersioningPass();
 
 /// Returns null unless -simplifycfg-dup-ret is given: a single return makes

@@ -104,12 +104,14 @@ static bool isSmallSum(Value *X, const Value &Divisor, unsigned Depth = 0) {
     return false;
   if (match(X, m_Sub(m_Value(A), m_Value())))
     return isSmallSum(A, Divisor, Depth + 1);
+  // Unrolled loops may have a constant first operand.
+  if (match(X, m_c_Add(m_APInt(C), m_Value(A))) && C->abs().ule(MaxConstant) &&
+      (!isa<BinaryOperator>(A) || match(A, m_Add(m_Value(), m_Value()))))
+    return true;
   if (!match(X, m_Add(m_Value(A), m_Value(B))))
     return false;
-  return A == &Divisor || B == &Divisor ||
-         (match(B, m_APInt(C)) && C->abs().ule(MaxConstant) &&
-          (!isa<BinaryOperator>(A) || match(A, m_Add(m_Value(), m_Value())))) ||
-         isSmallSum(A, Divisor, Depth + 1) || isSmallSum(B, Divisor, Depth + 1);
+  return A == &Divisor || B == &Divisor || isSmallSum(A, Divisor, Depth + 1) ||
+         isSmallSum(B, Divisor, Depth + 1);
 }
 
 static bool isCandidate(const Instruction &I) {

@@ -64,22 +64,22 @@ FunctionPass *llvm::createRemainderInductionsPass() {
   return new RemainderInductions;
 }
 
-/// Whether stepping through the remainder \p I costs more than it saves: the
-/// loop of \p AddRec has few iterations, or will probably be unrolled, so that
-/// the remainder is constant in all of them.
-static bool isCheap(const BinaryOperator &I, const SCEVAddRecExpr &AddRec,
-                    ScalarEvolution &SE) {
+/// Whether the loop of \p AddRec will probably be unrolled. Its remainders are
+/// constant then, or at least independent of each other.
+static bool willBeUnrolled(const BinaryOperator &I,
+                           const SCEVAddRecExpr &AddRec, ScalarEvolution &SE) {
   const Loop &L = *AddRec.getLoop();
   const unsigned Iterations = SE.getSmallConstantTripCount(&L);
-  constexpr unsigned MinIterations = 5;
-  if (!isa<Constant>(I.getOperand(1)) || !Iterations)
+  if (!Iterations)
     return false;
   // Loops over private arrays may be longer.
-  return Iterations < MinIterations ||
-         (!SCEVExprContains(
-              &AddRec, [](const SCEV *S) { return isa<SCEVUnknown>(S); }) &&
-          uint64_t(Iterations) * KGPU::LoopWork(L).Size <=
-              KGPU::ArrayLoopFactor * KGPU::FullUnrollThreshold);
+  const bool WillBeConstant = isa<Constant>(I.getOperand(1)) &&
+                              !SCEVExprContains(&AddRec, [](const SCEV *S) {
+                                return isa<SCEVUnknown>(S);
+                              });
+  return uint64_t(Iterations) * KGPU::LoopWork(L).Size <=
+         KGPU::FullUnrollThreshold *
+             (WillBeConstant ? KGPU::ArrayLoopFactor : 1);
 }
 
 /// Whether the dividend of \p I is divided by the same number elsewhere. The
@@ -105,7 +105,7 @@ bool RemainderInductions::replace(BinaryOperator &I,
       AddRec && AddRec->isAffine()
           ? dyn_cast<SCEVConstant>(AddRec->getStepRecurrence(*SE))
           : nullptr;
-  if (!StepSCEV || isCheap(I, *AddRec, *SE))
+  if (!StepSCEV || willBeUnrolled(I, *AddRec, *SE))
     return false;
   const Loop &L = *AddRec->getLoop();
   BasicBlock *Latch = L.getLoopLatch(), *Preheader = L.getLoopPreheader();
@@ -135,15 +135,18 @@ bool RemainderInductions::replace(BinaryOperator &I,
   Value *Length = IsSigned && !Size
                       ? B.CreateBinaryIntrinsic(Intrinsic::abs, W, B.getFalse())
                       : W;
-  Value *Last = B.CreateSub(Length, ConstantInt::get(Ty, 1));
+  // Both alternatives are computed from the last remainder at once.
+  Value *Last = B.CreateSub(Length, ConstantInt::get(Ty, Distance));
   B.SetInsertPoint(&L.getHeader()->front());
   PHINode *Remainder = B.CreatePHI(Ty, 2, "remainder");
   B.SetInsertPoint(Latch->getTerminator());
-  Value *Next = B.CreateAdd(Remainder, ConstantInt::get(Ty, Step));
   // Exceeds the length, or is below 0, which is a large number.
-  Value *Wrapped = !Step.isNegative() ? B.CreateSub(Next, Length)
-                   : Distance.isOne() ? Last
-                                      : B.CreateAdd(Next, Length);
+  Value *Next = B.CreateAdd(Remainder, ConstantInt::get(Ty, Step));
+  Value *Wrapped;
+  if (!Step.isNegative())
+    Wrapped = B.CreateSub(Remainder, Last);
+  else
+    Wrapped = Distance.isOne() ? Last : B.CreateAdd(Remainder, Last);
   Next = B.CreateBinaryIntrinsic(Intrinsic::umin, Next, Wrapped);
   if (MayWrap)
     Next = B.CreateBinaryIntrinsic(Intrinsic::umin, Next,
