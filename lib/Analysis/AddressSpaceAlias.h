@@ -4,7 +4,8 @@
 // spaces don't alias. Exceptions are generic pointers, which may alias all but
 // constants and uniform registers, and address spaces that overlap according to
 // the metadata of the module. In the same address space, it compares addresses
-// that are constant integers.
+// that are constant integers. Accesses whose ranges the program compares at run
+// time don't alias either (Mark::CheckedRange).
 //
 // Also tells other passes which memory is constant: nothing writes to the
 // address space of constants, unless the module has Mark::WritesConstants, or

@@ -303,6 +303,9 @@ void ModulePipeline::simplifyLoops() {
   if (B.UnrollLoops && !B.KeepGlobals && B.UnrollThreshold < 0 &&
       B.UnrollCount < 0)
     Passes << createTriangularLoopsPass();
+  // The copies of an unrolled iteration can then load at once.
+  if (!B.KeepGlobals)
+    Passes << createLoopAliasChecksPass();
   // 32-bit integers are easier to analyse as induction variables than pointers
   // and 64-bit integers.
   Passes << createPointerInductionsPass() << createNarrowInductionsPass();

@@ -67,6 +67,10 @@ constexpr char KeepsLoads[] = "kgpu-keeps-loads";
 
 // Of instructions.
 
+/// The name of alias scopes. A load in such a scope doesn't access the memory
+/// of stores that name the scope as one that they don't alias, also in other
+/// iterations.
+constexpr char CheckedRange[] = "kgpu.checked.range";
 /// A fence or atomic operation that has to wait for earlier accesses.
 constexpr char SyncForGlobalFence[] = "need.sync.for.global.fence";
 /// A load of a shader from memory that is never written.

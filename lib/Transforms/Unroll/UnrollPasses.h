@@ -26,6 +26,9 @@ Pass *createExitValuesPass();
 /// Has to run after the unroller.
 FunctionPass *createImageReadCountsPass();
 
+/// Has to run after LICM, which needs no checks for most variables.
+FunctionPass *createLoopAliasChecksPass();
+
 /// Replaces pointer induction variables with 32-bit indexes.
 FunctionPass *createPointerInductionsPass();
 

@@ -28,7 +28,10 @@
 #define KCLC_TRANSFORMS_UNROLL_UNROLLPLAN_H
 
 namespace llvm {
+class Function;
 class FunctionPass;
+class Loop;
+class ScalarEvolution;
 
 namespace KGPU {
 /// Options of the user; -1 if not given.
@@ -37,6 +40,14 @@ struct UnrollOptions {
   int Count = -1;           ///< The factor of innermost loops without a pragma.
   int PragmaThreshold = -1; ///< For loops with a pragma, if it is higher.
 };
+
+/// Whether \p F will be inlined. In its callers, trip counts may be constant.
+bool willBeInlined(const Function &F);
+
+/// Whether \p L is one of many loops of unknown trip count in the same outer
+/// loop: each takes a small part of the time, and their trip counts occupy many
+/// registers.
+bool isOneOfMany(const Loop &L, ScalarEvolution &SE);
 } // namespace KGPU
 
 /// Has to run before the unroller. Also peels some loops.
