@@ -84,4 +84,27 @@ kernel void selected_elements(global int *out, global int *a, global const float
       wide = k;
   }
   to[9] = narrow * 1000 + wide;
+
+  // The row and the column of the largest element, and a narrow index that doesn't wrap.
+  int row = 0, column = 0;
+  for (int r = 0; r < 6; ++r)
+    for (int c = 0; c < n / 6; ++c)
+      if (a[id + r * 8 + c] > a[id + row * 8 + column])
+        row = r, column = c;
+  to[10] = row * 100 + column;
+  uchar colour = 0;
+  for (int k = 0; k < 200; ++k)
+    if (abs(e[k].x - 10 * id) < abs(e[colour].x - 10 * id))
+      colour = k;
+  to[11] = colour;
+
+  // Only one of two indexes that change together goes on, and they change places.
+  int left = 0, right = n;
+  for (int k = 0; k < n; ++k) {
+    const bool isMore = a[left + id] > a[right];
+    const int other = isMore ? right : left + 1;
+    right = isMore ? left : right;
+    left = other & 63;
+  }
+  to[12] = left * 100 + right;
 }
