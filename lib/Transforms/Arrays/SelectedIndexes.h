@@ -45,12 +45,12 @@ private:
   struct Choices {
     SmallVector<int64_t, 8> Values;
     unsigned NumSelects = 0;
-    bool HasOnlySelects = true; ///< All choices are selects.
+    bool IsKnown = true; ///< Selects and PHIs choose between constants.
 
     /// Whether to select an element in the same way as its index, instead of
     /// comparing the index.
     bool usesSelects() const {
-      return HasOnlySelects && NumSelects <= 2 * Values.size();
+      return IsKnown && NumSelects <= 2 * Values.size();
     }
     /// The number of instructions for each component.
     int getCost(bool IsLoad) const {
@@ -59,7 +59,14 @@ private:
     }
   };
 
-  bool findChoices(const ArrayAccess &A, Choices &Result) const;
+  /// An index, with the constants and the type of an access that uses it.
+  using Key = std::tuple<Value *, int64_t, int64_t, Type *>;
+  using LoadedValues = std::map<Key, Value *>;
+
+  static Key getKey(const ArrayAccess &A, Value &Index);
+  void findLastWrite();
+  bool isFinalAt(const Instruction &I) const;
+  bool findChoices(const ArrayAccess &A, Choices &Result);
   bool findUnknownChoices(const ArrayAccess &A, Choices &Result) const;
   int64_t getOffset(const ArrayAccess &A, int64_t Value) const;
   bool isInside(const ArrayAccess &A, int64_t Offset) const;
@@ -67,8 +74,8 @@ private:
   bool isProfitable() const;
   Value *loadElement(IRBuilder<> &B, const ArrayAccess &A, int64_t Value) const;
   Value *loadSelected(IRBuilder<> &B, const ArrayAccess &A, Value *Index,
-                      DenseMap<Value *, Value *> &Loaded) const;
-  Value *load(IRBuilder<> &B, const ArrayAccess &A, const Choices &C) const;
+                      LoadedValues &Loaded);
+  Value *load(IRBuilder<> &B, const ArrayAccess &A, const Choices &C);
   void store(IRBuilder<> &B, const ArrayAccess &A, const Choices &C) const;
 
   const ArrayShape &Shape;
@@ -76,6 +83,10 @@ private:
   const DominatorTree &Tree;
   const DataLayout &Layout;
   const int64_t Size;
+  /// The write that all others dominate, or null if there is none.
+  const Instruction *LastWrite = nullptr;
+  /// Selected after the last write. Null if only counted.
+  LoadedValues FinalValues;
   SmallVector<Choices, 16> AllChoices; ///< Of the accesses in their order.
   /// By the offset of the element. Null until replace().
   std::map<int64_t, std::pair<Type *, AllocaInst *>> Elements;
