@@ -105,4 +105,21 @@ kernel void selected_indexes(global int *out, global const int *a, int n) {
   int w = a[id] > a[id + 1] ? 1 : 0;
   w = a[id + 2] > a[id + w] ? 2 : w;
   to[21] = ((uchar *)&words[w])[1];
+
+  // A longer sort, which only compares some of the elements.
+  int z[15], check = 0;
+  for (int i = 0; i < 15; ++i)
+    z[i] = a[id + i];
+  for (int i = 0; i < 14; ++i) {
+    int m = i;
+    for (int j = i + 1; j < 15; ++j)
+      if ((z[j] & 3) && z[j] > z[m])
+        m = j;
+    int t = z[m];
+    z[m] = z[i];
+    z[i] = t;
+  }
+  for (int i = 0; i < 15; ++i)
+    check = check * 3 + z[i];
+  to[22] = check;
 }
