@@ -1,6 +1,7 @@
 //===- GroupSize.cpp - Work-group size of a kernel ------------------------===//
 
 #include "IR/GroupSize.h"
+#include "Chip/KernelLimits.h"
 #include "Chip/TargetFeatures.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "llvm/IR/Constants.h"
@@ -34,4 +35,16 @@ Optional<unsigned> KGPU::getRequiredGroupSize(const Function &Kernel) {
 unsigned KGPU::getMaxGroupSize(const Function &Kernel) {
   return getRequiredGroupSize(Kernel).getValueOr(
       getTargetFeatureValue(KV_MAX_WORK_GROUP_SIZE));
+}
+
+unsigned KGPU::getLocalBytesPerItem(const Function &Kernel) {
+  constexpr unsigned MinResidentItems = 256;
+  const int LocalMemory = getTargetFeatureValue(KV_LOCAL_MEMORY_SIZE) -
+                          getTargetFeatureValue(KV_LOCAL_MEMORY_BASE);
+  if (LocalMemory < int(GrantedLocalMemory) ||
+      !isIntrinsicCalled(*Kernel.getParent(),
+                         Intrinsic::opencl_reqd_work_group_size))
+    return 0;
+  const Optional<unsigned> GroupSize = getRequiredGroupSize(Kernel);
+  return GroupSize ? LocalMemory / std::max(*GroupSize, MinResidentItems) : 0;
 }

@@ -21,6 +21,12 @@ Optional<unsigned> getRequiredGroupSize(const Function &Kernel);
 /// The required size, else the largest that the chip supports.
 unsigned getMaxGroupSize(const Function &Kernel);
 
+/// The bytes of local memory that private arrays of each work-item can move to.
+/// Leaves space for four waves, which hide the latency of other accesses: 0 if
+/// \p Kernel requires no group size, since each group would then occupy memory
+/// for the largest one.
+unsigned getLocalBytesPerItem(const Function &Kernel);
+
 } // namespace KGPU
 } // namespace llvm
 

@@ -41,6 +41,11 @@ bool KGPU::hasSeveralEntries(const Module &M) {
          }) > 1;
 }
 
+bool KGPU::hasBarrier(const Module &M) {
+  return isIntrinsicCalled(M, Intrinsic::kstr_barrier) ||
+         isIntrinsicCalled(M, Intrinsic::kgpu_work_group_barrier);
+}
+
 bool KGPU::isYieldHandler(const Function &F) {
   return F.getName() == "__kstr_internal_yield_save" ||
          F.getName() == "__kstr_internal_yield_restore";

@@ -4,15 +4,10 @@
 #include "Chip/Occupancy.h"
 #include "Chip/ProgramKind.h"
 #include "IR/GroupSize.h"
-#include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "IR/KernelQueries.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
-
-bool KGPU::hasBarrier(const Module &M) {
-  return isIntrinsicCalled(M, Intrinsic::kstr_barrier) ||
-         isIntrinsicCalled(M, Intrinsic::kgpu_work_group_barrier);
-}
 
 unsigned KGPU::getMinRegisterLimit(const Module &M, unsigned Budget) {
   unsigned Min = Budget ? std::min(Budget, MaxQuads) : MaxQuads;

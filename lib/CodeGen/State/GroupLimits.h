@@ -16,9 +16,6 @@ class Module;
 
 namespace KGPU {
 
-/// Whether \p M calls a barrier of the work-group.
-bool hasBarrier(const Module &M);
-
 /// The number of vec4 registers per lane that all functions of \p M can use:
 /// the limit of the largest required work-group size, if \p M has barriers, and
 /// at most \p Budget unless that is 0.

@@ -5,6 +5,7 @@
 #include "CodeGen/State/GroupLimits.h"
 #include "IR/GroupSize.h"
 #include "IR/Intrinsics/InstructionQueries.h"
+#include "IR/KernelQueries.h"
 #include "llvm/IR/Module.h"
 
 using namespace llvm;
