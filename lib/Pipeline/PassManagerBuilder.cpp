@@ -302,7 +302,7 @@ void ModulePipeline::simplifyLoops() {
   Passes << createRemainderInductionsPass();
   if (B.UnrollLoops && !B.KeepGlobals && B.UnrollThreshold < 0 &&
       B.UnrollCount < 0)
-    Passes << createTriangularLoopsPass();
+    Passes << createUnrollNestsPass();
   // The copies of an unrolled iteration can then load at once.
   if (!B.KeepGlobals)
     Passes << createLoopAliasChecksPass();

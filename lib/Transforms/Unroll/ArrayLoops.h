@@ -2,7 +2,7 @@
 //
 // Finds loops whose full unrolling makes all indexes of a private array
 // constant, so that the array can be promoted to registers. UnrollPlan.cpp and
-// TriangularLoops.cpp also unroll such a loop if it becomes longer than others
+// UnrollNests.cpp also unroll such a loop if it becomes longer than others
 // may, since the accesses to the array disappear.
 //
 //===----------------------------------------------------------------------===//

@@ -53,9 +53,8 @@ FunctionPass *createSelectedElementsPass();
 /// remainders in an iteration would need a register each.
 FunctionPass *createRemainderInductionsPass();
 
-/// Has to run before loop deletion: some iterations don't enter their inner
-/// loop.
-FunctionPass *createTriangularLoopsPass();
+/// Has to run after SelectedElements, which needs loops.
+FunctionPass *createUnrollNestsPass();
 
 } // namespace llvm
 

@@ -12,7 +12,7 @@
 //   merge loads (PartialUnrolling.h).
 //
 // LLVM's unroller decides about all other loops: it fully unrolls those that
-// are short enough. In kernels, TriangularLoops.cpp has usually unrolled short
+// are short enough. In kernels, UnrollNests.cpp has usually unrolled short
 // nests before in which an induction variable determines the trip count of an
 // inner loop.
 //
