@@ -423,7 +423,7 @@ void ModulePipeline::prepareForCodeGenerator() {
                                            /*OnlyKnownShape=*/false);
     return;
   }
-  Passes << createSumSpreadingPass();
+  Passes << createSortingNetworksPass() << createSumSpreadingPass();
   if (Shape.ReadsImages)
     Passes << createReadTypesPass();
   if (B.PromotePointers)
