@@ -504,15 +504,19 @@ bool IndexSelection::replace() {
         if (isa<LoadInst>(Same))
           combineMetadataForCSE(Same, I, /*DoesKMove=*/false);
       }
+  SmallVector<Value *, 4> Results;
   for (Instruction *I : Elements) {
-    Value *Result;
-    if (L) {
-      PHINode *Carried = IRBuilder<>(Indexes[0]).CreatePHI(I->getType(), 2);
-      Carried->addIncoming(computeFirst(I, First), L->getLoopPreheader());
-      Carried->addIncoming(select(*I, Next, Carried), Latch);
-      Result = Carried;
-    } else
-      Result = select(*I, Next, nullptr);
+    if (!L) {
+      Results.push_back(select(*I, Next, nullptr));
+      continue;
+    }
+    PHINode *Carried = IRBuilder<>(Indexes[0]).CreatePHI(I->getType(), 2);
+    Carried->addIncoming(computeFirst(I, First), L->getLoopPreheader());
+    Carried->addIncoming(select(*I, Next, Carried), Latch);
+    Results.push_back(Carried);
+  }
+  // Only now, since elements may depend on each other.
+  for (const auto &[I, Result] : zip(Elements, Results)) {
     I->replaceAllUsesWith(Result);
     Replaced[I] = Result;
   }
