@@ -84,6 +84,7 @@ class LiveRangeEnds {
 public:
   void addStart(unsigned Slot) { Keys.push_back(2 * Slot + 1); }
   void addEnd(unsigned Slot) { Keys.push_back(2 * Slot); }
+  void add(const LiveRangeEnds &Other) { Keys.append(Other.Keys); }
   bool fits(unsigned LiveIns, unsigned Allowed);
 
 private:
@@ -107,7 +108,7 @@ bool LiveRangeEnds::fits(unsigned LiveIns, unsigned Allowed) {
 bool KGPU::fits(MachineBasicBlock::const_iterator First,
                 MachineBasicBlock::const_iterator Last,
                 const LiveIntervals &Intervals, RegisterPressure LiveIns,
-                RegisterPressure Allowance) {
+                RegisterAllowance Allowance) {
   const MachineRegisterInfo &MRI = First->getMF()->getRegInfo();
   const SlotIndex Begin = Intervals.getInstructionIndex(*First),
                   End = Intervals.getInstructionIndex(*Last).getDeadSlot();
@@ -126,8 +127,13 @@ bool KGPU::fits(MachineBasicBlock::const_iterator First,
       if (MO.isReg() && MO.getReg().isVirtual() && !MI.isDebugInstr() &&
           Seen.insert(MO.getReg()).second)
         forEachSegment(MO.getReg(), MRI, Intervals, Begin, End, Add);
-  return Full.fits(LiveIns.Full, Allowance.Full) &&
-         Half.fits(LiveIns.Half, Allowance.Half);
+  if (!Full.fits(LiveIns.Full, Allowance.Full))
+    return false;
+  if (Half.fits(LiveIns.Half, Allowance.Half))
+    return true;
+  Half.add(Full);
+  Half.add(Full);
+  return Half.fits(2 * LiveIns.Full + LiveIns.Half, Allowance.Shared);
 }
 
 /// Returns the number of single waves that the largest work-group has.
@@ -147,10 +153,10 @@ static unsigned getAllowedQuads(unsigned Quads, KeptWaves Kept) {
       Quads, getMaxQuadsForWaves(Kept == KeptWaves::Half ? Waves / 2 : Waves));
 }
 
-RegisterPressure KGPU::getAllowance(const MachineFunction &MF,
-                                    RegisterPressure Current, KeptWaves Kept) {
+RegisterAllowance KGPU::getAllowance(const MachineFunction &MF,
+                                     RegisterPressure Current, KeptWaves Kept) {
   if (MF.getInfo<KGPUMachineFunctionInfo>()->HasReducedPressure)
-    return Current;
+    return {Current, 0};
   const KGPUTargetMachine &TM = KGPUTargetMachine::get(MF);
   const unsigned Halves = (Current.Half + 1) / 2,
                  Used = TM.getRegFileMode() == RegFile_SinglePool
@@ -170,5 +176,8 @@ RegisterPressure KGPU::getAllowance(const MachineFunction &MF,
   if (Needed <= 4 * Unshared)
     Quads = std::min(Quads, Unshared);
   const unsigned Spare = std::max(4 * Quads, Needed) - Needed;
-  return {Current.Full + Spare, Current.Half + 2 * Spare};
+  return {{Current.Full + Spare, Current.Half + 2 * Spare},
+          TM.CompileOpts.Program.isKernel()
+              ? 2 * (Current.Full + Spare) + Current.Half
+              : 0};
 }

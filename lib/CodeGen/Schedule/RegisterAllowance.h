@@ -25,6 +25,14 @@ struct RegisterPressure {
   unsigned Full, Half;
 };
 
+/// The highest pressure that schedulers may cause.
+struct RegisterAllowance : RegisterPressure {
+  /// The total in half registers, where both kinds share their storage: regions
+  /// that need few full registers may use more half registers than \p Half. 0
+  /// if no region may.
+  unsigned Shared;
+};
+
 /// The register pressure at each instruction of a function. Scheduling doesn't
 /// change it at the boundaries of regions, where it remains valid.
 class RegisterPressures {
@@ -53,7 +61,7 @@ private:
 bool fits(MachineBasicBlock::const_iterator First,
           MachineBasicBlock::const_iterator Last,
           const LiveIntervals &Intervals, RegisterPressure LiveIns,
-          RegisterPressure Allowance);
+          RegisterAllowance Allowance);
 
 /// Which part of a function's occupancy a scheduler has to preserve.
 enum class KeptWaves {
@@ -70,9 +78,9 @@ enum class KeptWaves {
 /// The pressure up to which schedulers may use registers: usually the highest
 /// one at which \p MF has the same occupancy as with the \p Current one, as far
 /// as \p Kept requires.
-RegisterPressure getAllowance(const MachineFunction &MF,
-                              RegisterPressure Current,
-                              KeptWaves Kept = KeptWaves::Enough);
+RegisterAllowance getAllowance(const MachineFunction &MF,
+                               RegisterPressure Current,
+                               KeptWaves Kept = KeptWaves::Enough);
 
 } // namespace KGPU
 } // namespace llvm
