@@ -178,6 +178,6 @@ RegisterAllowance KGPU::getAllowance(const MachineFunction &MF,
   const unsigned Spare = std::max(4 * Quads, Needed) - Needed;
   return {{Current.Full + Spare, Current.Half + 2 * Spare},
           TM.CompileOpts.Program.isKernel()
-              ? 2 * (Current.Full + Spare) + Current.Half
+              ? std::min(2 * (Current.Full + Spare) + Current.Half, 8 * Quads)
               : 0};
 }

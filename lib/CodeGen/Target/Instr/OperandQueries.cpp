@@ -284,6 +284,11 @@ static SrcModifierRule getALU3ModifierRule(InstrKind K, unsigned Src) {
   case ALU3_FMAD16:
   case ALU3_FMAD32:
     return {SrcModifierRule::Sign, Mod::Negate};
+  case ALU3_HISELECT:
+  case ALU3_ISELECT:
+    if (Src != 1) // source 1 is the condition
+      return {SrcModifierRule::Negation, Mod::Negate};
+    return {};
   case ALU3_ANDG:
     return {SrcModifierRule::Complement, Mod::Negate};
   case ALU3_SHRM:

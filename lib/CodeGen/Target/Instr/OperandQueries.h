@@ -39,6 +39,7 @@ struct SrcModifierRule {
   enum Meaning : uint8_t {
     Nothing,   ///< The bits may have another meaning for the instruction.
     Sign,      ///< Changes the sign of a float.
+    Negation,  ///< Negates an integer.
     Complement ///< Inverts all bits.
   };
   Meaning Means = Nothing;
