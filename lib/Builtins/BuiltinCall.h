@@ -16,6 +16,8 @@
 #include "llvm/IR/IRBuilder.h"
 
 namespace llvm {
+class ScalarEvolution;
+
 namespace KGPU {
 
 struct BuiltinCall {
@@ -122,6 +124,18 @@ Value *emitSizedAtomic(const BuiltinCall &C);
 /// Lowers all other functions: to a call of the library or, for relaxed math
 /// and half precision, of a faster function.
 Value *emitLibraryCall(const BuiltinCall &C);
+
+/// The functions pow, pown and powr.
+Value *emitPower(const BuiltinCall &C);
+/// If \p Call calls the library for a power whose base or exponent has become
+/// known, emits faster instructions and returns their result. Returns null
+/// otherwise.
+Value *expandPower(CallInst &Call, ScalarEvolution &SE);
+/// Returns the exponent if \p Call calls the library for a power, or null.
+const Value *getExponent(const CallInst &Call);
+
+/// Returns \p T with float instead of half.
+Type *getFloatType(Type *T);
 
 /// Emits a call of the library function \p Name.
 Value *callLibrary(const BuiltinCall &C, const Twine &Name, Type *ResultType,

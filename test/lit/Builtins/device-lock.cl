@@ -17,6 +17,6 @@ kernel void take(read_only pipe int p, global int *out) {
 #define FOUR(X) X X X X
 kernel void large(global float *p) {
   float x = *p;
-  FOUR(FOUR(FOUR(x = sin(x) * x + cos(x);)))
+  FOUR(FOUR(FOUR(x = tan(x) * x + cos(x);)))
   *p = x;
 }
