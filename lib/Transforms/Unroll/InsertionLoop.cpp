@@ -102,10 +102,31 @@ bool InsertionLoop::isNext(Value &Address, Value &At) const {
   return Step && getPlace(Address, *Index, Layout) == Expected;
 }
 
+/// Whether \p Store and the stores of \p M access different members of the
+/// elements.
+bool InsertionLoop::isOtherMember(StoreInst &Store, const Move &M) const {
+  const DataLayout &Layout = Exit->getModule()->getDataLayout();
+  const Place A = getPlace(*Store.getPointerOperand(), *Index, Layout),
+              B = getPlace(*M.Store->getPointerOperand(), *Index, Layout);
+  if (!A.Factor || A.Base != B.Base || A.Factor != B.Factor)
+    return false;
+  const auto GetSize = [&](const StoreInst &Of) -> int64_t {
+    return Layout.getTypeStoreSize(Of.getValueOperand()->getType());
+  };
+  const int64_t Stride = std::abs(A.Factor),
+                Distance =
+                    ((A.Constant - B.Constant) % Stride + Stride) % Stride;
+  return Distance >= GetSize(*M.Store) && Stride - Distance >= GetSize(Store);
+}
+
 bool InsertionLoop::addMove(StoreInst &Store) {
   auto *Next = dyn_cast<LoadInst>(Store.getValueOperand());
-  if (!Next || !L->contains(Next) || movesElementsOf(*getArray(Store)) ||
-      !isNext(*Next->getPointerOperand(), *Store.getPointerOperand()))
+  if (!Next || !L->contains(Next) ||
+      !isNext(*Next->getPointerOperand(), *Store.getPointerOperand()) ||
+      any_of(Moves, [&](const Move &M) {
+        return getArray(*M.Store) == getArray(Store) &&
+               !isOtherMember(Store, M);
+      }))
     return false;
   Moves.push_back({Next, &Store});
   return true;
@@ -250,11 +271,12 @@ bool InsertionLoop::isInsertion(ScalarEvolution &SE) {
   return Stores.empty() &&
          all_of(Loads,
                 [&](LoadInst *Load) {
-                  return all_of(Moves, [&](const Move &M) {
-                    return getArray(*M.Store) != getArray(*Load) ||
-                           isNext(*Load->getPointerOperand(),
-                                  *M.Store->getPointerOperand());
-                  });
+                  return !movesElementsOf(*getArray(*Load)) ||
+                         any_of(Moves, [&](const Move &M) {
+                           return isNext(*Load->getPointerOperand(),
+                                         *M.Store->getPointerOperand()) &&
+                                  Load->getType() == M.Next->getType();
+                         });
                 }) &&
          findInsertions(SE);
 }
@@ -352,10 +374,17 @@ InsertionLoop::findSortedKeys(const LoopInfo &Loops, ScalarEvolution &SE,
   if (!Compare || !Compare->hasOneUse())
     return nullptr;
   const auto *Keys = find_if(Moves, [&](const Move &M) {
+    // The element may be loaded twice.
+    const auto IsNext = [&](const Value *V) {
+      const auto *Load = dyn_cast<LoadInst>(V);
+      return Load && L->contains(Load) &&
+             Load->getPointerOperand() == M.Next->getPointerOperand() &&
+             Load->getType() == M.Next->getType();
+    };
     Value *X = Compare->getOperand(0), *Y = Compare->getOperand(1);
-    if (X != M.Next)
+    if (!IsNext(X))
       std::swap(X, Y);
-    return X == M.Next &&
+    return IsNext(X) &&
            (M.Insert
                 ? Y == M.Insert->getValueOperand()
                 : isa<LoadInst>(Y) &&

@@ -64,6 +64,7 @@ private:
   bool matchBlocks();
   bool matchIndex();
   bool isNext(Value &Address, Value &Place) const;
+  bool isOtherMember(StoreInst &Store, const Move &M) const;
   bool addMove(StoreInst &Store);
   bool isExchange(StoreInst &Store);
   bool isSamePlace(Value &Address, const Move &M) const;

@@ -26,6 +26,7 @@
 #include "Transforms/Unroll/InsertionLoop.h"
 #include "Transforms/Unroll/LoopNest.h"
 #include "Transforms/Unroll/NestCopy.h"
+#include "Transforms/Unroll/RedundantEnd.h"
 #include "Transforms/Unroll/UnrollPasses.h"
 #include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -77,6 +78,8 @@ private:
     std::unique_ptr<NestCopy> Copy;
     SmallPtrSet<AllocaInst *, 4> Arrays;
     SmallVector<InsertionLoop, 1> Insertions;
+    /// By which the nest ends when nothing has changed.
+    Instruction *RedundantEnd;
     bool StaysInMemory = false;
 
     bool copy(LoopInfo &Loops, bool IfConverts);
@@ -199,12 +202,13 @@ void Nests::find() {
     const bool IsRegular = hasKnownTripCounts(*L);
     if (IsRegular && !hasOtherIndexes(*L))
       continue;
-    Nest N{L, Iterations, IsRegular, nullptr, findArrays(*L), {}};
+    Nest N{L, Iterations, IsRegular, nullptr, findArrays(*L), {}, nullptr};
     if (!N.copy(Loops, !N.Arrays.empty()))
       continue;
     for (const Loop *Inner : L->getLoopsInPreorder())
       if (InsertionLoop Insertion(*Inner); Insertion.isInsertion(SE))
         N.Insertions.push_back(Insertion);
+    N.RedundantEnd = KGPU::findRedundantEnd(*L, SE);
     Found.push_back(std::move(N));
   }
 }
@@ -255,13 +259,18 @@ void Nests::refine() {
     });
     N.StaysInMemory = any_of(
         N.Arrays, [&](AllocaInst *Array) { return !canPromote(*Array); });
+    if (N.StaysInMemory)
+      N.RedundantEnd = nullptr;
   }
   for (Nest &N : Found) {
-    if (N.Insertions.empty() && !(N.StaysInMemory && N.Copy->hasIfConverted()))
+    if (N.Insertions.empty() && !N.RedundantEnd &&
+        !(N.StaysInMemory && N.Copy->hasIfConverted()))
       continue;
     N.Copy.reset();
     for (InsertionLoop &Insertion : N.Insertions)
       Insertion.visitAll(Loops, SE, DT);
+    if (N.RedundantEnd)
+      KGPU::dropRedundantEnd(*N.RedundantEnd);
     if (!N.copy(Loops, /*IfConverts=*/!N.StaysInMemory))
       N.Copy.reset();
   }

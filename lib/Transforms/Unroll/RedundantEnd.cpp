@@ -1,0 +1,148 @@
+//===- RedundantEnd.cpp - Sorts that end when nothing changes -------------===//
+
+#include "Transforms/Unroll/RedundantEnd.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/ScalarEvolution.h"
+#include "llvm/Analysis/ScalarEvolutionExpressions.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/PatternMatch.h"
+
+using namespace llvm;
+using namespace llvm::PatternMatch;
+
+namespace {
+/// An inner loop that changes private variables in a single conditional block.
+struct Round {
+  const Loop &Outer, &Inner;
+  ScalarEvolution &SE;
+  BasicBlock *Change = nullptr;
+
+  Round(const Loop &Outer, ScalarEvolution &SE)
+      : Outer(Outer), Inner(*Outer.getSubLoops()[0]), SE(SE) {}
+
+  bool match();
+  bool isRepeatable(Value &V, unsigned Depth = 0) const;
+  bool isKnownTrue(Value &Condition) const;
+  bool tells(Value &Flag) const;
+};
+} // namespace
+
+/// Whether \p V only depends on memory and on the position in the round.
+bool Round::isRepeatable(Value &V, unsigned Depth) const {
+  constexpr unsigned MaxDepth = 6;
+  auto *I = dyn_cast<Instruction>(&V);
+  if (!I || !Outer.contains(I))
+    return true;
+  if (Depth == MaxDepth || !Inner.contains(I))
+    return false;
+  if (isa<PHINode>(I)) {
+    const auto *Position = dyn_cast<SCEVAddRecExpr>(SE.getSCEV(I));
+    return Position && Position->getLoop() == &Inner &&
+           SE.isLoopInvariant(Position->getStart(), &Outer) &&
+           SE.isLoopInvariant(Position->getStepRecurrence(SE), &Outer);
+  }
+  return all_of(I->operands(), [&](Value *Operand) {
+    return isRepeatable(*Operand, Depth + 1);
+  });
+}
+
+bool Round::match() {
+  BasicBlock *Header = Inner.getHeader();
+  if (!Inner.isInnermost() || Inner.getNumBlocks() != 3 ||
+      !Inner.getLoopLatch())
+    return false;
+  for (BasicBlock *Block : Outer.blocks())
+    for (Instruction &I : *Block) {
+      const Value *Pointer = getLoadStorePointerOperand(&I);
+      if (Pointer ? !isa<AllocaInst>(getUnderlyingObject(Pointer)) ||
+                        I.isVolatile() || I.isAtomic()
+                  : I.mayReadOrWriteMemory())
+        return false;
+      if (!isa<StoreInst>(I))
+        continue;
+      if (Change && Change != Block)
+        return false;
+      Change = Block;
+    }
+  auto *Branch = dyn_cast<BranchInst>(Header->getTerminator());
+  if (!Change || Change->getSinglePredecessor() != Header || !Branch ||
+      !Branch->isConditional() || !isRepeatable(*Branch->getCondition()))
+    return false;
+  // Later rounds are no longer.
+  const SCEV *Last = SE.getBackedgeTakenCount(&Inner);
+  if (isa<SCEVCouldNotCompute>(Last))
+    return false;
+  const auto *Shrinking = dyn_cast<SCEVAddRecExpr>(Last);
+  return SE.isLoopInvariant(Last, &Outer) ||
+         (Shrinking && Shrinking->getLoop() == &Outer &&
+          Shrinking->isAffine() &&
+          SE.isKnownNegative(Shrinking->getStepRecurrence(SE)) &&
+          SE.isKnownNonNegative(Shrinking));
+}
+
+/// Whether \p Condition holds in all iterations of the outer loop.
+bool Round::isKnownTrue(Value &Condition) const {
+  const auto *Compare = dyn_cast<ICmpInst>(&Condition);
+  return Compare && SE.isKnownPredicate(Compare->getPredicate(),
+                                        SE.getSCEV(Compare->getOperand(0)),
+                                        SE.getSCEV(Compare->getOperand(1)));
+}
+
+/// Whether \p Flag is only zero if the round has changed nothing.
+bool Round::tells(Value &Flag) const {
+  auto *Phi = dyn_cast<PHINode>(&Flag);
+  // Values after the inner loop, and around it.
+  while (Phi && !Inner.contains(Phi)) {
+    Value *Next = nullptr;
+    for (BasicBlock *From : Phi->blocks()) {
+      Value *V = Phi->getIncomingValueForBlock(From);
+      const auto *Guard = dyn_cast<BranchInst>(From->getTerminator());
+      if (isa<Constant>(V) && Guard && Guard->isConditional() &&
+          Guard->getSuccessor(1) == Phi->getParent() &&
+          isKnownTrue(*Guard->getCondition()))
+        continue; // Never taken.
+      if (Next)
+        return false;
+      Next = V;
+    }
+    Phi = dyn_cast_or_null<PHINode>(Next);
+  }
+  if (!Phi || Phi->getParent() != Inner.getLoopLatch() ||
+      Phi->getNumIncomingValues() != 2)
+    return false;
+  const auto *Set =
+      dyn_cast<ConstantInt>(Phi->getIncomingValueForBlock(Change));
+  const auto *Before =
+      dyn_cast<PHINode>(Phi->getIncomingValueForBlock(Inner.getHeader()));
+  return Set && !Set->isZero() && Before &&
+         Before->getParent() == Inner.getHeader() &&
+         Before->getIncomingValueForBlock(Inner.getLoopLatch()) == Phi;
+}
+
+Instruction *KGPU::findRedundantEnd(const Loop &L, ScalarEvolution &SE) {
+  BasicBlock *Latch = L.getExitingBlock();
+  const auto *Branch =
+      Latch ? dyn_cast<BranchInst>(Latch->getTerminator()) : nullptr;
+  if (!Branch || Latch != L.getLoopLatch() || L.getSubLoops().size() != 1 ||
+      !L.getExitBlock() || !L.getExitBlock()->phis().empty() ||
+      Branch->getSuccessor(0) != L.getHeader())
+    return nullptr;
+  Value *X, *Y;
+  if (!match(Branch->getCondition(), m_LogicalAnd(m_Value(X), m_Value(Y))))
+    return nullptr;
+  Round R(L, SE);
+  for (Value *Condition : {X, Y}) {
+    ICmpInst::Predicate Pred;
+    Value *Flag;
+    if (match(Condition, m_ICmp(Pred, m_Value(Flag), m_Zero())) &&
+        Pred == ICmpInst::ICMP_NE && Condition->hasOneUse() && R.match() &&
+        R.tells(*Flag))
+      return cast<Instruction>(Condition);
+  }
+  return nullptr;
+}
+
+void KGPU::dropRedundantEnd(Instruction &End) {
+  End.replaceAllUsesWith(ConstantInt::getTrue(End.getType()));
+}
