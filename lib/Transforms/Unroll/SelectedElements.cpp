@@ -123,6 +123,8 @@ private:
   SmallVector<Instruction *, 4> findElements(const Choice &Next) const;
   Value *computeFirst(Value *V, DenseMap<Value *, Value *> &First) const;
   Value *select(Instruction &I, const Choice &C, Value *Carried) const;
+  Choice findFinalIndexes(BasicBlock &Block, const Choice &Next) const;
+  void replaceAfterLoop(Instruction &I, PHINode &Carried, const Choice &Next);
 
   const ArrayRef<Instruction *> Indexes;
   const Loop *const L;
@@ -259,6 +261,29 @@ static Instruction *findOriginal(const CastInst &Extension, Value &Extended,
                         ? SE.getUnsignedRangeMax(Number).getActiveBits() <= Bits
                         : SE.getSignedRange(Number).getMinSignedBits() <= Bits;
   return Fits ? dyn_cast<Instruction>(Original) : nullptr;
+}
+
+/// Moves \p V and its operands before \p To, if they can be there.
+static bool hoist(Value &V, Instruction &To, const DominatorTree &DT) {
+  SmallSetVector<Instruction *, 16> Moved;
+  if (auto *I = dyn_cast<Instruction>(&V); I && !DT.dominates(I, &To))
+    Moved.insert(I);
+  for (unsigned N = 0; N != Moved.size(); ++N) {
+    if (isa<PHINode>(Moved[N]) ||
+        Moved[N]->getParent() != Moved[0]->getParent())
+      return false;
+    for (Value *Operand : Moved[N]->operands())
+      if (auto *I = dyn_cast<Instruction>(Operand); I && !DT.dominates(I, &To))
+        Moved.insert(I);
+  }
+  // In their order: operands first.
+  auto InOrder = Moved.takeVector();
+  llvm::sort(InOrder, [](const Instruction *A, const Instruction *B) {
+    return A->comesBefore(B);
+  });
+  for (Instruction *I : InOrder)
+    I->moveBefore(&To);
+  return true;
 }
 
 /// Returns the instruction that computes from \p C what \p I computes from the
@@ -474,6 +499,75 @@ Value *IndexSelection::select(Instruction &I, const Choice &C,
   return Result;
 }
 
+/// The PHIs in \p Block, after the loop, that have the final values of the
+/// indexes, with all that the program computes from them there.
+Choice IndexSelection::findFinalIndexes(BasicBlock &Block,
+                                        const Choice &Next) const {
+  const BasicBlock *Before = L->getLoopPreheader(), *Exit = L->getExitBlock();
+  Choice C;
+  C.At = Block.getTerminator();
+  for (unsigned N = 0; N != Indexes.size(); ++N) {
+    Value *Last = Next.Indexes[N];
+    const Value *First =
+        cast<PHINode>(Indexes[N])->getIncomingValueForBlock(Before);
+    Value *Final = &Block == Exit ? Last : nullptr;
+    for (PHINode &Phi : Block.phis())
+      if (all_of(Phi.blocks(), [&](const BasicBlock *From) {
+            const Value *V = Phi.getIncomingValueForBlock(From);
+            const auto *Closed = dyn_cast<PHINode>(V);
+            if (From == Exit && Closed && Closed->getParent() == Exit)
+              V = Closed->getIncomingValue(0);
+            return V == (From == Exit || &Block == Exit ? Last : First);
+          }))
+        Final = &Phi;
+    C.Indexes.push_back(Final);
+  }
+  findAllSame(C);
+  return C;
+}
+
+/// Replaces what the program computes after the loop like \p I, from the final
+/// indexes. If it also does so when it skips the loop, computes the first value
+/// before that branch.
+void IndexSelection::replaceAfterLoop(Instruction &I, PHINode &Carried,
+                                      const Choice &Next) {
+  BasicBlock *Before = L->getLoopPreheader(), *Exit = L->getExitBlock();
+  if (!Exit || L->getExitingBlock() != L->getLoopLatch())
+    return;
+  BasicBlock *Guard = nullptr, *Block = Exit;
+  if (BasicBlock *Join = Exit->getSingleSuccessor();
+      Join && &*Exit->getFirstNonPHI() == Exit->getTerminator()) {
+    Guard = Before->getSinglePredecessor();
+    Block = Join;
+    if (!Guard || Guard->getTerminator()->getNumSuccessors() != 2 ||
+        !Join->hasNPredecessors(2) || !is_contained(successors(Guard), Join) ||
+        any_of(*Before,
+               [](const Instruction &I) { return I.mayWriteToMemory(); }))
+      return;
+  }
+  const Choice Final = findFinalIndexes(*Block, Next);
+  Instruction *Again = Final.Same.lookup(&I);
+  if (!Again || Again == &I || Again->getParent() != Block)
+    return;
+  for (const Instruction *Other = &Block->front(); Other != Again;
+       Other = Other->getNextNode())
+    if (Other->mayWriteToMemory() ||
+        !isGuaranteedToTransferExecutionToSuccessor(Other))
+      return;
+  Value *Result = Carried.getIncomingValueForBlock(L->getLoopLatch());
+  if (Guard) {
+    Value *First = Carried.getIncomingValueForBlock(Before);
+    if (!hoist(*First, *Guard->getTerminator(), DT))
+      return;
+    PHINode *Phi = IRBuilder<>(&Block->front()).CreatePHI(I.getType(), 2);
+    Phi->addIncoming(Result, Exit);
+    Phi->addIncoming(First, Guard);
+    Result = Phi;
+  }
+  Again->replaceAllUsesWith(Result);
+  Replaced[Again] = Result;
+}
+
 bool IndexSelection::replace() {
   collectUsers();
   if (none_of(Users, [](const auto &Item) { return Item.second.IsLoaded; }))
@@ -517,6 +611,8 @@ bool IndexSelection::replace() {
   }
   // Only now, since elements may depend on each other.
   for (const auto &[I, Result] : zip(Elements, Results)) {
+    if (L)
+      replaceAfterLoop(*I, *cast<PHINode>(Result), Next);
     I->replaceAllUsesWith(Result);
     Replaced[I] = Result;
   }
@@ -543,8 +639,10 @@ findIndexes(const Loop &L) {
   for (PHINode &Phi : L.getHeader()->phis()) {
     const auto *Next =
         dyn_cast<Instruction>(Phi.getIncomingValueForBlock(L.getLoopLatch()));
-    if (!mayBeIndex(Phi) || !Next || !isa<SelectInst, PHINode>(Next) ||
-        Next->getParent() == L.getHeader() && isa<PHINode>(Next))
+    const bool IsJoin =
+        Next && (isa<SelectInst>(Next) ||
+                 (isa<PHINode>(Next) && Next->getParent() != L.getHeader()));
+    if (!mayBeIndex(Phi) || !IsJoin)
       continue;
     const auto *Found = find_if(Joins, [&](const Instruction *Join) {
       return haveSameCondition(*Join, *Next);

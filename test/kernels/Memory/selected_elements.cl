@@ -107,4 +107,11 @@ kernel void selected_elements(global int *out, global int *a, global const float
     left = other & 63;
   }
   to[12] = left * 100 + right;
+
+  // The element itself, after a loop that some work-items skip.
+  int top = 0;
+  for (int k = 1; k < id - 4; ++k)
+    if (a[k * 2] > a[top * 2])
+      top = k;
+  to[13] = a[top * 2];
 }
