@@ -268,8 +268,11 @@ void ModulePipeline::refineRayTracing() {
 void ModulePipeline::simplifyLoops() {
   // Run before passes that analyse the control flow of loops.
   if (!B.KeepGlobals)
-    Passes << createBranchFusionPass() << createSwitchToSelectsPass()
-           << createLoopIfConversionPass();
+    Passes << createBranchFusionPass()
+           << createSwitchToSelectsPass()
+           // Branches in loops that will be unrolled completely are left to
+           // SpeculateArms.
+           << createKnownTripCountsPass() << createLoopIfConversionPass();
   // Lets LICM promote variables whose address isn't taken to registers, such as
   // a sum in a loop. Not used with barriers, since GlobalsAA doesn't model that
   // other work-items may write the variables.

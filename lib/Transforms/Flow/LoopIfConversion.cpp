@@ -17,26 +17,38 @@
 // Also merges the two branches of a condition such as "a && b" or "a || b" into
 // one.
 //
-// Doesn't convert uniform branches, or branches around loads, stores and other
-// side effects: a lane that would have skipped a load may have an address out
-// of bounds. Only changes kernels, no shaders.
+// Lanes that would have skipped a load from a buffer load from an address that
+// all lanes access. Where they skip it since two variables are equal, the
+// address is often safe itself:
 //
-// Without this, real programs run 0.1 % longer, and some kernels up to 38 %
-// longer.
+//   for (int j = 0; j < n; j++)
+//     if (j != i)
+//       force += attract(in[i], in[j]);
+//
+// Doesn't convert uniform branches, or branches around stores and other side
+// effects. Only changes kernels, no shaders.
+//
+// Without this, real programs run 0.2 % longer, some products of a matrix and a
+// vector twice as long, and the forces between bodies 2.3 times as long.
 //
 //===----------------------------------------------------------------------===//
 
 #include "Transforms/Flow/LoopIfConversion.h"
+#include "Analysis/WindowLoops.h"
 #include "Chip/ModuleInfo.h"
 #include "Passes.h"
 #include "Transforms/Flow/FlowDiamond.h"
 #include "Transforms/Flow/FlowPasses.h"
+#include "Transforms/Flow/FlowRegion.h"
 #include "Transforms/Flow/ShortCircuits.h"
 #include "llvm/Analysis/DomTreeUpdater.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
+#include "llvm/IR/PatternMatch.h"
+#include "llvm/Transforms/Utils/LoopUtils.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 
 namespace {
 
@@ -81,6 +93,8 @@ public:
 private:
   bool convertDiamond(Instruction &Terminator, const Loop &L);
   bool mergeShortCircuit(BranchInst &First, const Loop &L);
+  bool convertRegion(Instruction &Terminator, const Loop &L, bool OnlyShared);
+  bool convertAny(const Loop &L);
 
   LoopInfo &LI;
   DomTreeUpdater DTU;
@@ -147,24 +161,76 @@ bool IfConverter::mergeShortCircuit(BranchInst &First, const Loop &L) {
   return false;
 }
 
+/// The limit for the cost of \p Region, which begins with \p Terminator.
+static unsigned getMaxRegionCost(const Instruction &Terminator,
+                                 const KGPU::FlowRegion &Region) {
+  // Two variables are seldom equal, as in "if (i == j) continue;": the branch
+  // seldom skips anything.
+  constexpr unsigned MaxUsualCost = 200;
+  ICmpInst::Predicate Pred;
+  const auto *Branch = dyn_cast<BranchInst>(&Terminator);
+  return Branch &&
+                 match(Branch->getCondition(),
+                       m_ICmp(Pred, m_Value(), m_Unless(m_Constant()))) &&
+                 ICmpInst::isEquality(Pred) &&
+                 Branch->getSuccessor(Pred == ICmpInst::ICMP_NE) ==
+                     Region.getJoin()
+             ? MaxUsualCost
+             : getMaxCost(Terminator);
+}
+
+/// Whether loads of several iterations of \p L may be pending at once after
+/// if-conversion. If the loop will be unrolled completely, SpeculateArms knows
+/// better which branches it should convert.
+static bool mayLoadEarly(const Loop &L) {
+  constexpr unsigned MaxShortTripCount = 8;
+  const unsigned TripCount = KGPU::matchWindowLoop(L).TripCount;
+  return (!TripCount || TripCount > MaxShortTripCount) &&
+         !(hasUnrollTransformation(&L) & TM_Disable);
+}
+
+/// Converts all branches between \p Terminator and the join of its paths. With
+/// \p OnlyShared, only if that saves selects.
+bool IfConverter::convertRegion(Instruction &Terminator, const Loop &L,
+                                bool OnlyShared) {
+  KGPU::FlowRegion Region(Terminator, L, DTU.getDomTree());
+  if (!Region.getJoin() || (OnlyShared && !Region.sharesValues()) ||
+      Region.getSpeculationCost() > getMaxRegionCost(Terminator, Region) ||
+      Uniform.contains(Terminator) ||
+      (Region.hasLoads() &&
+       !(mayLoadEarly(L) && Region.hasIndependentConditions() &&
+         Region.findSafeAddresses())))
+    return false;
+  Region.convertToSelects(DTU, LI);
+  return true;
+}
+
+/// Converts one branch, or several if they share an arm. Returns false if there
+/// is none left.
+bool IfConverter::convertAny(const Loop &L) {
+  const auto HasChoice = [](const BasicBlock *Block) {
+    return Block->getTerminator()->getNumSuccessors() > 1;
+  };
+  for (BasicBlock *Block : make_filter_range(L.getBlocks(), HasChoice))
+    if (convertRegion(*Block->getTerminator(), L, /*OnlyShared=*/true))
+      return true;
+  // Inner branches first: outer ones can only be converted after them.
+  for (BasicBlock *Block :
+       make_filter_range(reverse(L.getBlocks()), HasChoice)) {
+    Instruction &End = *Block->getTerminator();
+    auto *Branch = dyn_cast<BranchInst>(&End);
+    if (convertDiamond(End, L) || (Branch && mergeShortCircuit(*Branch, L)) ||
+        convertRegion(End, L, /*OnlyShared=*/false))
+      return true;
+  }
+  return false;
+}
+
 bool IfConverter::convert(const Loop &L) {
   constexpr unsigned MaxBlocks = 32;
   bool Changed = false;
-  for (bool Retry = L.getNumBlocks() > 1 && L.getNumBlocks() <= MaxBlocks;
-       Retry;) {
-    Retry = false;
-    // Inner branches first: outer ones can only be converted after them.
-    for (BasicBlock *Block : reverse(L.getBlocks())) {
-      Instruction &End = *Block->getTerminator();
-      auto *Branch = dyn_cast<BranchInst>(&End);
-      if (End.getNumSuccessors() < 2 ||
-          !(convertDiamond(End, L) || (Branch && Branch->isConditional() &&
-                                       mergeShortCircuit(*Branch, L))))
-        continue;
-      Retry = Changed = true;
-      break;
-    }
-  }
+  while (L.getNumBlocks() > 1 && L.getNumBlocks() <= MaxBlocks && convertAny(L))
+    Changed = true;
   return Changed;
 }
 

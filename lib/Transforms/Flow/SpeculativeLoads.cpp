@@ -5,7 +5,9 @@
 #include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/NamedSpaces.h"
+#include "llvm/ADT/Sequence.h"
 #include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
@@ -63,7 +65,7 @@ namespace {
 /// Searches for the access with the best substitute for a load's address.
 class AddressSearch {
 public:
-  AddressSearch(const LoadInst &Load, BranchInst &Branch,
+  AddressSearch(const LoadInst &Load, Instruction &Branch,
                 const DominatorTree &DT)
       : Load(Load), Branch(Branch), DT(DT),
         DL(Load.getModule()->getDataLayout()) {}
@@ -78,7 +80,7 @@ private:
   bool canHoist(const Value &V, unsigned &NumHoisted) const;
 
   const LoadInst &Load;
-  BranchInst &Branch;
+  Instruction &Branch;
   const DominatorTree &DT;
   const DataLayout &DL;
   Value *Best = nullptr;
@@ -158,7 +160,7 @@ void AddressSearch::searchAfter(BasicBlock *Join) {
 }
 
 /// Hoists the computation of \p V above \p Branch.
-static void hoist(Value &V, BranchInst &Branch, const DominatorTree &DT) {
+static void hoist(Value &V, Instruction &Branch, const DominatorTree &DT) {
   auto *I = dyn_cast<Instruction>(&V);
   if (!I || DT.dominates(I, &Branch))
     return;
@@ -167,8 +169,24 @@ static void hoist(Value &V, BranchInst &Branch, const DominatorTree &DT) {
   I->moveBefore(&Branch);
 }
 
-Value *KGPU::findAccessedAddress(const LoadInst &Load, BranchInst &Branch,
-                                 BasicBlock &Join, const DominatorTree &DT) {
+/// Finds an address that all lanes access after \p L, and hoists its
+/// computation above the loop.
+static Value *findAddressAfter(const Loop &L, const LoadInst &Load,
+                               const DominatorTree &DT) {
+  BasicBlock *Before = L.getLoopPreheader(), *After = L.getUniqueExitBlock();
+  if (!Before || !After)
+    return nullptr;
+  Instruction &Position = *Before->getTerminator();
+  AddressSearch S(Load, Position, DT);
+  S.searchAfter(After);
+  if (Value *Best = S.getBest())
+    hoist(*Best, Position, DT);
+  return S.getBest();
+}
+
+Value *KGPU::findAccessedAddress(const LoadInst &Load, Instruction &Branch,
+                                 BasicBlock &Join, const DominatorTree &DT,
+                                 const Loop *L) {
   AddressSearch S(Load, Branch, DT);
   S.searchBefore();
   if (!S.getBest() || !haveSameBase(S.getBest(), Load.getPointerOperand()))
@@ -177,7 +195,71 @@ Value *KGPU::findAccessedAddress(const LoadInst &Load, BranchInst &Branch,
     hoist(*Best, Branch, DT);
     return Best;
   }
+  for (; L; L = L->getParentLoop())
+    if (Value *Address = findAddressAfter(*L, Load, DT))
+      return Address;
   return nullptr;
+}
+
+/// The indexes of \p Pointer, and the first base, to which they apply.
+static std::pair<const Value *, SmallVector<const Value *, 4>>
+getIndexes(const Value *Pointer) {
+  SmallVector<const Value *, 4> Indexes;
+  while (const auto *GEP = dyn_cast<GEPOperator>(Pointer)) {
+    // The first index of an outer GEP has to be 0 to be left out.
+    if (!Indexes.empty()) {
+      const auto *First = dyn_cast<ConstantInt>(Indexes.front());
+      if (!First || !First->isZero())
+        break;
+      Indexes.erase(Indexes.begin());
+    }
+    Indexes.insert(Indexes.begin(), GEP->idx_begin(), GEP->idx_end());
+    Pointer = GEP->getPointerOperand();
+  }
+  return {Pointer, Indexes};
+}
+
+/// Whether \p A and \p B are the same if \p X equals \p Y.
+static bool isSameIfEqual(const Value &A, const Value &B, const Value &X,
+                          const Value &Y, unsigned MaxDepth) {
+  if (&A == &B || (&A == &X && &B == &Y) || (&A == &Y && &B == &X))
+    return true;
+  const auto *I = dyn_cast<Instruction>(&A), *J = dyn_cast<Instruction>(&B);
+  return I && J && MaxDepth && isa<BinaryOperator, CastInst>(I) &&
+         I->isSameOperationAs(J) &&
+         all_of(seq(0u, I->getNumOperands()), [&](unsigned N) {
+           return isSameIfEqual(*I->getOperand(N), *J->getOperand(N), X, Y,
+                                MaxDepth - 1);
+         });
+}
+
+bool KGPU::isAccessedIfEqual(const LoadInst &Load, const Value &X,
+                             const Value &Y, Instruction &Branch,
+                             const DominatorTree &DT) {
+  constexpr unsigned MaxDepth = 4;
+  const auto [Base, Indexes] = getIndexes(Load.getPointerOperand());
+  const auto IsSame = [&, &Base = Base, &Indexes = Indexes](Instruction &I) {
+    const Value *Pointer = getLoadStorePointerOperand(&I);
+    if (!Pointer || I.isVolatile() || I.isAtomic() ||
+        getLoadStoreType(&I) != Load.getType())
+      return false;
+    const auto [OtherBase, OtherIndexes] = getIndexes(Pointer);
+    return OtherBase == Base && OtherIndexes.size() == Indexes.size() &&
+           all_of(zip(Indexes, OtherIndexes), [&](const auto &Both) {
+             return isSameIfEqual(*std::get<0>(Both), *std::get<1>(Both), X, Y,
+                                  MaxDepth);
+           });
+  };
+  unsigned Remaining = MaxDistance;
+  for (const DomTreeNode *Node = DT.getNode(Branch.getParent()); Node;
+       Node = Node->getIDom())
+    for (Instruction &I : reverse(*Node->getBlock())) {
+      if (IsSame(I))
+        return true;
+      if (!--Remaining)
+        return false;
+    }
+  return false;
 }
 
 void KGPU::substituteAddress(LoadInst &Load, Value &Condition, bool NeededIf,

@@ -19,10 +19,10 @@
 
 namespace llvm {
 class BasicBlock;
-class BranchInst;
 class DominatorTree;
 class Instruction;
 class LoadInst;
+class Loop;
 class Value;
 
 namespace KGPU {
@@ -41,11 +41,23 @@ bool isSpeculatable(const Instruction &I);
 bool canSubstituteAddress(const LoadInst &Load);
 
 /// Finds an address that all lanes access, from which they can load instead of
-/// skipping \p Load. The load is in an arm of \p Branch, whose arms join in
-/// \p Join. Hoists the computation of the address above the branch. Returns
-/// null if it finds none.
-Value *findAccessedAddress(const LoadInst &Load, BranchInst &Branch,
-                           BasicBlock &Join, const DominatorTree &DT);
+/// skipping \p Load. The load is between \p Branch, a branch or switch, and
+/// \p Join, where all its paths join. Also searches after \p L, the loop around
+/// them, and its parents. Hoists the computation of the address above the
+/// branch, or above these loops. Returns null if it finds none.
+Value *findAccessedAddress(const LoadInst &Load, Instruction &Branch,
+                           BasicBlock &Join, const DominatorTree &DT,
+                           const Loop *L = nullptr);
+
+/// Whether all lanes in which \p X equals \p Y access the address of \p Load
+/// before \p Branch, since it is that of another access with \p X instead of \p
+/// Y or the reverse:
+///
+///   q = p[i];
+///   if (j != i)
+///     s += p[j] - q;
+bool isAccessedIfEqual(const LoadInst &Load, const Value &X, const Value &Y,
+                       Instruction &Branch, const DominatorTree &DT);
 
 /// Replaces the address of \p Load with a select of \p Condition. Lanes in
 /// which the condition is equal to \p NeededIf need the load, and use its own

@@ -64,6 +64,108 @@ end:
   ret i32 %sum
 }
 
+; Converted: where j equals the ID, all lanes have loaded the element before.
+; CHECK-LABEL: @pairs(
+; CHECK: loop:
+; CHECK-NOT: br
+; CHECK: %y = load i32, i32 addrspace(1)* %at
+; CHECK-NOT: br
+; CHECK: br i1 %last, label %end, label %loop
+define i32 @pairs(i32 addrspace(1)* %p, i32 %n) {
+  %id = call i32 @llvm.opencl.get.global.id(i32 0)
+  %own.at = getelementptr i32, i32 addrspace(1)* %p, i32 %id
+  %own = load i32, i32 addrspace(1)* %own.at
+  br label %loop
+loop:
+  %j = phi i32 [ 0, %0 ], [ %next, %rest ]
+  %r = phi i32 [ 0, %0 ], [ %sum, %rest ]
+  %same = icmp eq i32 %j, %id
+  br i1 %same, label %rest, label %other
+other:
+  %at = getelementptr i32, i32 addrspace(1)* %p, i32 %j
+  %y = load i32, i32 addrspace(1)* %at
+  %less = icmp slt i32 %y, %own
+  br i1 %less, label %count, label %rest
+count:
+  %more = add i32 %r, 1
+  br label %rest
+rest:
+  %sum = phi i32 [ %more, %count ], [ %r, %loop ], [ %r, %other ]
+  %next = add i32 %j, 1
+  %last = icmp eq i32 %next, %n
+  br i1 %last, label %end, label %loop
+end:
+  ret i32 %sum
+}
+
+; Lanes that skip a load use the address of a store after the loop.
+; CHECK-LABEL: @inside(
+; CHECK: loop:
+; CHECK-NOT: br
+; CHECK: select i1 %inside, i32 %i, i32 %id
+; CHECK-NOT: br
+; CHECK: br i1 %last, label %end, label %loop
+define void @inside(i32 addrspace(1)* %p, i32 %n) {
+  %id = call i32 @llvm.opencl.get.global.id(i32 0)
+  br label %loop
+loop:
+  %j = phi i32 [ 0, %0 ], [ %next, %rest ]
+  %r = phi i32 [ 0, %0 ], [ %sum, %rest ]
+  %i = add i32 %id, %j
+  %inside = icmp ult i32 %i, %n
+  br i1 %inside, label %read, label %rest
+read:
+  %at = getelementptr i32, i32 addrspace(1)* %p, i32 %i
+  %y = load i32, i32 addrspace(1)* %at
+  br label %rest
+rest:
+  %sum = phi i32 [ %y, %read ], [ %r, %loop ]
+  %next = add i32 %j, 1
+  %last = icmp eq i32 %next, 64
+  br i1 %last, label %end, label %loop
+end:
+  %own = getelementptr i32, i32 addrspace(1)* %p, i32 %id
+  store i32 %sum, i32 addrspace(1)* %own
+  ret void
+}
+
+; Cases that share code become selects, too.
+; CHECK-LABEL: @letters(
+; CHECK: loop:
+; CHECK-NOT: br
+; CHECK-NOT: switch
+; CHECK: br i1 %last, label %end, label %loop
+define i32 @letters(i8 addrspace(1)* %p) {
+  %id = call i32 @llvm.opencl.get.global.id(i32 0)
+  br label %loop
+loop:
+  %j = phi i32 [ %id, %0 ], [ %next, %rest ]
+  %a = phi i32 [ 0, %0 ], [ %a.next, %rest ]
+  %b = phi i32 [ 0, %0 ], [ %b.next, %rest ]
+  %at = getelementptr i8, i8 addrspace(1)* %p, i32 %j
+  %x = load i8, i8 addrspace(1)* %at
+  switch i8 %x, label %any [
+    i8 67, label %c
+    i8 78, label %rest
+  ]
+c:
+  %a.more = add i32 %a, 1
+  br label %any
+any:
+  %a.any = phi i32 [ %a, %loop ], [ %a.more, %c ]
+  %b.more = add i32 %b, 1
+  br label %rest
+rest:
+  %a.next = phi i32 [ %a.any, %any ], [ %a, %loop ]
+  %b.next = phi i32 [ %b.more, %any ], [ %b, %loop ]
+  %next = add i32 %j, 1
+  %last = icmp eq i32 %next, 999
+  br i1 %last, label %end, label %loop
+end:
+  %r = add i32 %a.next, %b.next
+  ret i32 %r
+}
+
 ; All lanes execute an addition that most of them need. It costs one instruction for each component.
 ; CHECK-LABEL: @others(
 ; CHECK: select i1 %own, <4 x float> %r, <4 x float>
