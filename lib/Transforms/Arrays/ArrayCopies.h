@@ -49,12 +49,13 @@ public:
   SmallVector<ArrayCopy, 2> Copies;
   SmallVector<LoadInst *, 16> Loads;
   /// The other users, which compute addresses or mark the variable's lifetime.
-  /// Each follows its operands.
+  /// Each follows its operands, except for PHIs.
   SmallVector<Instruction *, 16> Others;
 
 private:
   bool collectUsers(Instruction &Pointer, unsigned Depth = 0);
   bool findElementCopies(const DominatorTree &Tree);
+  bool canClonePhis(const DominatorTree &Tree) const;
   bool isSupportedSource(unsigned Space) const;
   bool isCompleteCopy(const MemCpyInst &Copy, const Use &Pointer) const;
 };

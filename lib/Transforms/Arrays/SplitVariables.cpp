@@ -381,9 +381,8 @@ bool VariableSplitter::canSplit() {
   if (Parts.empty() || Parts.front().Range.Begin < 0 ||
       Parts.back().Range.End > All.End)
     return false;
-  // A single part that is hardly shorter gains nothing.
   return Parts.size() > 1 ||
-         4 * (Parts[0].Range.End - Parts[0].Range.Begin) <= 3 * All.End;
+         Parts[0].Range.End - Parts[0].Range.Begin < All.End;
 }
 
 /// Returns the type of the member or elements at \p Range, or else an array.
