@@ -30,3 +30,42 @@ end:
   %t = shl i32 %r, %s
   ret i32 %t
 }
+
+; Both paths branch to the same blocks, in different order.
+; CHECK-LABEL: @paths(
+; CHECK:       %[[NO:.*]] = xor i1 %n, true
+; CHECK:       %[[BOTH:.*]] = select i1 %c, i1 %m, i1 %[[NO]]
+; CHECK-NEXT:  br i1 %[[BOTH]], label %in, label %out
+define void @paths(i1 %c, i32 %x, i32 %y, i32 addrspace(1)* %p) {
+  br i1 %c, label %first, label %second
+first:
+  %m = icmp slt i32 %x, %y
+  br i1 %m, label %in, label %out
+second:
+  %n = icmp eq i32 %x, 7
+  br i1 %n, label %out, label %in
+in:
+  store i32 %x, i32 addrspace(1)* %p
+  br label %out
+out:
+  ret void
+}
+
+; The address is only valid on one path.
+; CHECK-LABEL: @loads(
+; CHECK: br i1 %c, label %first, label %second
+define void @loads(i1 %c, i32 %x, i32 addrspace(1)* %p) {
+  br i1 %c, label %first, label %second
+first:
+  %y = load i32, i32 addrspace(1)* %p
+  %m = icmp slt i32 %x, %y
+  br i1 %m, label %in, label %out
+second:
+  %n = icmp eq i32 %x, 7
+  br i1 %n, label %in, label %out
+in:
+  store i32 %x, i32 addrspace(1)* %p
+  br label %out
+out:
+  ret void
+}
