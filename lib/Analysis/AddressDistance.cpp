@@ -146,13 +146,11 @@ static const Value *getBase(const Value *Address) {
   }
 }
 
-Optional<APInt> KGPU::getAddressDistance(const Value &From, const Value &To,
-                                         const DataLayout &Layout) {
-  // Costs less than the comparison of indexes.
-  if (getBase(&From) != getBase(&To))
-    return None;
+Optional<KGPU::BaseDistance> KGPU::getBaseDistance(const Value &From,
+                                                   const Value &To,
+                                                   const DataLayout &Layout) {
   const AddressSum A(From, Layout), B(To, Layout);
-  if (A.Base != B.Base || A.Indexes.size() != B.Indexes.size())
+  if (A.Indexes.size() != B.Indexes.size())
     return None;
   APInt Distance = B.Offset - A.Offset;
   for (const auto &[X, Y] : zip(A.Indexes, B.Indexes)) {
@@ -160,5 +158,16 @@ Optional<APInt> KGPU::getAddressDistance(const Value &From, const Value &To,
       return None;
     Distance += X.getDifference(Y);
   }
-  return Distance;
+  return BaseDistance{A.Base, B.Base, Distance};
+}
+
+Optional<APInt> KGPU::getAddressDistance(const Value &From, const Value &To,
+                                         const DataLayout &Layout) {
+  // Costs less than the comparison of indexes.
+  if (getBase(&From) != getBase(&To))
+    return None;
+  const auto Distance = getBaseDistance(From, To, Layout);
+  return Distance && Distance->From == Distance->To
+             ? Distance->Constant
+             : Optional<APInt>();
 }

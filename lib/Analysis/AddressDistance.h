@@ -28,6 +28,17 @@ namespace KGPU {
 Optional<APInt> getAddressDistance(const Value &From, const Value &To,
                                    const DataLayout &Layout);
 
+/// The distance between two addresses as that of their bases plus a constant.
+struct BaseDistance {
+  const Value *From, *To;
+  APInt Constant; ///< In bytes.
+};
+
+/// The same for addresses with different bases, if their indexes have the same
+/// terms.
+Optional<BaseDistance> getBaseDistance(const Value &From, const Value &To,
+                                       const DataLayout &Layout);
+
 } // namespace KGPU
 } // namespace llvm
 

@@ -265,6 +265,7 @@ static void addVectorPasses(PassList &Passes, KGPUTargetMachine &TM,
   // stores of vectors.
   if (Options.Optimize)
     Passes.aliasAnalyses() << createWideByteCopiesPass()
+                           << createBlockAliasChecksPass()
                            << createSplitGEPOffsetsPass()
                            << createAdjacentAccessesPass();
   Passes << createUnifiedExpansionPass();

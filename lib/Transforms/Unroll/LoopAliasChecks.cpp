@@ -104,7 +104,7 @@ private:
   bool isAccessible(const Value &Address) const;
   bool mayDependOnLanes() const;
   Value *createChecks(Instruction &InsertPt);
-  void copyLoop();
+  Loop &copyLoop();
   void promote(Sum &S);
   void storeLast(const Sum &S, SSAUpdater &SSA, LoadInst &First);
 
@@ -441,8 +441,8 @@ Value *LoopVersioner::createChecks(Instruction &InsertPt) {
   return Any;
 }
 
-/// Adds a copy of the loop, which runs if the checks fail.
-void LoopVersioner::copyLoop() {
+/// Adds and returns a copy of the loop, which runs if the checks fail.
+Loop &LoopVersioner::copyLoop() {
   BasicBlock *Before = L.getLoopPreheader();
   SmallVector<BasicBlock *, 4> Exits;
   L.getUniqueExitBlocks(Exits);
@@ -469,6 +469,7 @@ void LoopVersioner::copyLoop() {
   Tree.recalculate(*Before->getParent());
   formDedicatedExitBlocks(&L, &Tree, &Loops, nullptr, /*PreserveLCSSA=*/true);
   formDedicatedExitBlocks(Copy, &Tree, &Loops, nullptr, /*PreserveLCSSA=*/true);
+  return *Copy;
 }
 
 /// Marks the loads as independent of the stores.
@@ -576,8 +577,12 @@ bool LoopVersioner::run() {
   findStreams();
   if (Sums.empty() && Parameters.empty() && Streams.empty())
     return false;
-  if (!Checks.empty())
-    copyLoop();
+  if (!Checks.empty()) {
+    Loop &Copy = copyLoop();
+    // Each iteration waits for the store of the one before.
+    if (!Sums.empty())
+      addStringMetadataToLoop(&Copy, "llvm.loop.unroll.disable");
+  }
   markStreams();
   for (const Parameter &P : Parameters)
     P.Load->eraseFromParent();

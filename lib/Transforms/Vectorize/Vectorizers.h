@@ -15,6 +15,9 @@ FunctionPass *createBufferReadVectorizerPass();
 /// instruction selection scalarises vectors.
 FunctionPass *createBBVectorize36Pass();
 
+/// Has to run before adjacent accesses are merged.
+FunctionPass *createBlockAliasChecksPass();
+
 /// Merges adjacent loads and stores in a block.
 FunctionPass *createAdjacentAccessesPass();
 
