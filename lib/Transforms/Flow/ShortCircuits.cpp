@@ -55,3 +55,48 @@ void KGPU::mergeBranches(BranchInst &First, const ShortCircuit &Next,
                     {DominatorTree::Delete, Block, Dead}});
   DeleteDeadBlock(Dead, &DTU);
 }
+
+bool KGPU::hasCommonSuccessors(const BranchInst &Branch) {
+  const BranchInst *Next[2];
+  for (const unsigned Path : {0, 1}) {
+    const BasicBlock *Succ = Branch.getSuccessor(Path);
+    Next[Path] = dyn_cast<BranchInst>(Succ->getTerminator());
+    if (Succ->getSinglePredecessor() != Branch.getParent() ||
+        !Succ->phis().empty() || !Next[Path] || !Next[Path]->isConditional())
+      return false;
+  }
+  const BasicBlock *A = Next[0]->getSuccessor(0), *B = Next[0]->getSuccessor(1);
+  return A != B && is_contained(Next[1]->successors(), A) &&
+         is_contained(Next[1]->successors(), B);
+}
+
+void KGPU::mergePaths(BranchInst &Branch, DomTreeUpdater &DTU) {
+  BasicBlock *Block = Branch.getParent(),
+             *Paths[] = {Branch.getSuccessor(0), Branch.getSuccessor(1)};
+  auto *Last = cast<BranchInst>(Paths[0]->getTerminator());
+  BasicBlock *Succs[] = {Last->getSuccessor(0), Last->getSuccessor(1)};
+  for (BasicBlock *Path : Paths)
+    hoistAllInstructionsInto(Block, &Branch, Path);
+  IRBuilder<> B(&Branch);
+  const auto Select = [&](Value *First, Value *Second) {
+    return First == Second
+               ? First
+               : B.CreateSelect(Branch.getCondition(), First, Second);
+  };
+  for (BasicBlock *Succ : Succs)
+    for (PHINode &Phi : Succ->phis())
+      Phi.addIncoming(Select(Phi.getIncomingValueForBlock(Paths[0]),
+                             Phi.getIncomingValueForBlock(Paths[1])),
+                      Block);
+  auto *Other = cast<BranchInst>(Paths[1]->getTerminator());
+  Branch.setCondition(
+      Select(Last->getCondition(), createCondition(B, *Other, Succs[0])));
+  for (const unsigned Path : {0, 1})
+    Branch.setSuccessor(Path, Succs[Path]);
+  DTU.applyUpdates({{DominatorTree::Insert, Block, Succs[0]},
+                    {DominatorTree::Insert, Block, Succs[1]},
+                    {DominatorTree::Delete, Block, Paths[0]},
+                    {DominatorTree::Delete, Block, Paths[1]}});
+  for (BasicBlock *Path : Paths)
+    DeleteDeadBlock(Path, &DTU);
+}

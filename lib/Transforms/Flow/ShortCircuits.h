@@ -9,6 +9,15 @@
 //     %b = icmp ...                             br %c, label %out, label %in
 //     br %b, label %in, label %out
 //
+// Also merges a branch whose successors both branch to the same two blocks.
+// LLVM creates these when one path through a && b skips the first condition:
+//
+//     br %a, label %x, label %y                 %c = select %a, %b, %d
+//   x:                                          br %c, label %in, label %out
+//     br %b, label %in, label %out          =>
+//   y:
+//     br %d, label %in, label %out
+//
 //===----------------------------------------------------------------------===//
 
 #ifndef KCLC_TRANSFORMS_FLOW_SHORTCIRCUITS_H
@@ -39,6 +48,14 @@ ShortCircuit findShortCircuit(const BranchInst &First, unsigned Index);
 /// instructions have to be speculatable.
 void mergeBranches(BranchInst &First, const ShortCircuit &Next,
                    DomTreeUpdater &DTU);
+
+/// Whether both successors of \p Branch only have it as a predecessor, and
+/// branch to the same two blocks.
+bool hasCommonSuccessors(const BranchInst &Branch);
+
+/// Replaces \p Branch, which has common successors, with one to these. The
+/// instructions of both paths have to be speculatable.
+void mergePaths(BranchInst &Branch, DomTreeUpdater &DTU);
 
 } // namespace KGPU
 } // namespace llvm

@@ -506,6 +506,7 @@ private:
   bool speculateLoads(const Arms &A);
   bool convertToSelects(BranchInst &Branch);
   bool mergeShortCircuit(BranchInst &First);
+  bool mergePaths(BranchInst &Branch);
 
   Function &F;
   DominatorTree DT;
@@ -516,7 +517,7 @@ private:
   /// Branches around loads that will be pending at once if all of these
   /// branches are converted.
   SmallPtrSet<const BranchInst *, 8> ConcurrentLoads;
-  /// Branches with merged conditions, all of them divergent.
+  /// Branches with merged conditions, which count as divergent.
   SmallPtrSet<const BranchInst *, 4> Merged;
   bool Changed = false;
 };
@@ -618,6 +619,30 @@ bool KernelIfConversion::mergeShortCircuit(BranchInst &First) {
   return false;
 }
 
+/// Merges \p Branch with the branches at the end of both successors, if these
+/// lead to the same blocks, and the paths are shorter than a branch.
+bool KernelIfConversion::mergePaths(BranchInst &Branch) {
+  constexpr unsigned MaxInstrs = 4;
+  if (!KGPU::hasCommonSuccessors(Branch))
+    return false;
+  ArmStats Stats;
+  for (const BasicBlock *Path : Branch.successors())
+    if (LI.getLoopFor(Path) || !countArm(*Path, MaxInstrs, Stats))
+      return false;
+  const auto NeedsSelect = [&](const BasicBlock *Succ) {
+    return any_of(Succ->phis(), [&](const PHINode &Phi) {
+      return Phi.getIncomingValueForBlock(Branch.getSuccessor(0)) !=
+             Phi.getIncomingValueForBlock(Branch.getSuccessor(1));
+    });
+  };
+  if (Stats.Instrs > MaxInstrs || Stats.Loads ||
+      any_of(successors(Branch.getSuccessor(0)), NeedsSelect))
+    return false;
+  KGPU::mergePaths(Branch, DTU);
+  Merged.insert(&Branch);
+  return true;
+}
+
 bool KernelIfConversion::convertAll() {
   findConcurrentLoads();
   // Inner branches first, since they are in the arms of outer ones. Only blocks
@@ -626,7 +651,7 @@ bool KernelIfConversion::convertAll() {
     auto *Branch = dyn_cast<BranchInst>(Block.getTerminator());
     if (!Branch || !Branch->isConditional())
       continue;
-    while (mergeShortCircuit(*Branch))
+    while (mergeShortCircuit(*Branch) || mergePaths(*Branch))
       Changed = true;
     Changed |= hoistCommonInstructions(*Branch);
     Changed |= sinkCommonStore(Arms(*Branch));
