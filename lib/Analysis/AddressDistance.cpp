@@ -167,7 +167,6 @@ Optional<APInt> KGPU::getAddressDistance(const Value &From, const Value &To,
   if (getBase(&From) != getBase(&To))
     return None;
   const auto Distance = getBaseDistance(From, To, Layout);
-  return Distance && Distance->From == Distance->To
-             ? Distance->Constant
-             : Optional<APInt>();
+  return Distance && Distance->From == Distance->To ? Distance->Constant
+                                                    : Optional<APInt>();
 }
