@@ -91,6 +91,16 @@ static bool hasQuotient(const BinaryOperator &I) {
   });
 }
 
+/// Whether \p I is only compared with 0, which takes a single product for a
+/// constant divisor.
+static bool isDivisibilityTest(const BinaryOperator &I) {
+  return isa<Constant>(I.getOperand(1)) && all_of(I.users(), [](const User *U) {
+           ICmpInst::Predicate P;
+           return match(U, m_ICmp(P, m_Value(), m_Zero())) &&
+                  ICmpInst::isEquality(P);
+         });
+}
+
 bool RemainderInductions::replace(BinaryOperator &I,
                                   KGPU::InductiveRanges &Ranges) {
   Value *X = I.getOperand(0), *W = I.getOperand(1);
@@ -98,7 +108,7 @@ bool RemainderInductions::replace(BinaryOperator &I,
   const APInt *Size = nullptr;
   if ((match(W, m_APInt(Size)) &&
        (Size->isPowerOf2() || !Size->isStrictlyPositive())) ||
-      !I.getType()->isIntegerTy() || hasQuotient(I))
+      !I.getType()->isIntegerTy() || hasQuotient(I) || isDivisibilityTest(I))
     return false;
   const auto *AddRec = dyn_cast<SCEVAddRecExpr>(SE->getSCEV(X));
   const auto *StepSCEV =
@@ -123,7 +133,7 @@ bool RemainderInductions::replace(BinaryOperator &I,
   const bool MayWrap = Step.isNegative()
                            ? !IsSigned && Range.getUnsignedMin().ult(Distance)
                            : Range.getUnsignedMax().ugt(-Distance - 1);
-  if (MayWrap && !Step.isOne())
+  if (MayWrap && (Size || !Step.isOne()))
     return false;
 
   Type *Ty = I.getType();
