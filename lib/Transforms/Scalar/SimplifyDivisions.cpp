@@ -25,6 +25,7 @@
 #include "Passes.h"
 #include "Transforms/Idioms/DivRemIdioms.h"
 #include "Transforms/Scalar/ScalarPasses.h"
+#include "Transforms/Scalar/WorkItemRanges.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
@@ -251,13 +252,19 @@ static Value *simplify(BinaryOperator &I, KGPU::InductiveRanges &Ranges) {
                                  : UnsignedDivision(I, X, Y).simplify();
 }
 
+static bool isDivision(const Instruction &I) {
+  return I.isIntDivRem() && !isa<Constant>(I.getOperand(0));
+}
+
 bool SimplifyDivisions::runOnFunction(Function &F) {
+  if (none_of(instructions(F), isDivision) || skipFunction(F))
+    return false;
+  // An index that was split into a row and a column is a plain one now.
+  bool Changed = KGPU::addWorkItemRanges(F);
   SmallVector<BinaryOperator *, 8> Divisions;
   for (Instruction &I : instructions(F))
-    if (I.isIntDivRem() && !isa<Constant>(I.getOperand(0)))
+    if (isDivision(I))
       Divisions.push_back(cast<BinaryOperator>(&I));
-  if (Divisions.empty() || skipFunction(F))
-    return false;
   const auto &DT = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
   KGPU::InductiveRanges Ranges(F.getParent()->getDataLayout(), DT);
   // A result may be another division that is replaced itself.
@@ -271,5 +278,5 @@ bool SimplifyDivisions::runOnFunction(Function &F) {
     I->replaceAllUsesWith(Simple);
   for (const auto &[I, Simple] : Replaced)
     I->eraseFromParent();
-  return !Replaced.empty();
+  return Changed | !Replaced.empty();
 }
