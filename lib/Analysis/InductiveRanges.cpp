@@ -26,6 +26,17 @@ using KGPU::InductiveRanges;
 /// estimated by LLVM's analyses.
 static constexpr unsigned MaxNodes = 48;
 
+/// Whether the range of \p I follows from those of its operands. Known bits
+/// show more for `or` and `xor`.
+static bool dependsOnOperands(const Instruction &I) {
+  constexpr unsigned MaxIncoming = 16;
+  if (const auto *Phi = dyn_cast<PHINode>(&I))
+    return Phi->getNumIncomingValues() <= MaxIncoming;
+  return isa<SelectInst, ZExtInst, SExtInst, TruncInst, MinMaxIntrinsic>(I) ||
+         (isa<BinaryOperator>(I) && I.getOpcode() != Instruction::Or &&
+          I.getOpcode() != Instruction::Xor);
+}
+
 //===----------------------------------------------------------------------===//
 // Conditions
 //===----------------------------------------------------------------------===//
@@ -65,24 +76,80 @@ getCondition(const ICmpInst &Test, bool IsTrue, const Value &V) {
   return {CmpInst::getSwappedPredicate(P), Test.getOperand(0)};
 }
 
+/// Adds the comparison \p U of the operand if its result is known, or those of
+/// a difference with another value: high is larger than low after a test for
+/// high - low > 1.
+void InductiveRanges::addConditions(Operand &O, const User &U,
+                                    const BasicBlock &Block,
+                                    const BasicBlock *Successor) const {
+  const auto ForEachTest =
+      [&](const User &Test,
+          function_ref<void(const ICmpInst &, bool IsTrue)> Add) {
+        const auto *Compare = dyn_cast<ICmpInst>(&Test);
+        for (const bool IsTrue : {true, false})
+          if (Compare && isTrueAt(*Compare, IsTrue, Block, Successor, 0))
+            Add(*Compare, IsTrue);
+      };
+  Value *X, *Y;
+  if (!match(&U, m_NSWSub(m_Value(X), m_Value(Y)))) {
+    ForEachTest(U, [&](const ICmpInst &Test, bool IsTrue) {
+      O.Conditions.push_back(getCondition(Test, IsTrue, *O.V));
+    });
+    return;
+  }
+  if (X == Y || isa<Constant>(X) || isa<Constant>(Y))
+    return;
+  for (const User *Test : U.users())
+    ForEachTest(*Test, [&](const ICmpInst &Compare, bool IsTrue) {
+      const auto [P, Limit] = getCondition(Compare, IsTrue, U);
+      if (match(Limit, m_NonNegative()) &&
+          (P == CmpInst::ICMP_SGT || P == CmpInst::ICMP_SGE))
+        O.Conditions.push_back(O.V == X ? Condition(CmpInst::ICMP_SGE, Y)
+                                        : Condition(CmpInst::ICMP_SLE, X));
+    });
+}
+
 /// Finds the conditions of \p V where it is used in \p Block, or by a PHI in \p
 /// Successor.
 InductiveRanges::Operand
 InductiveRanges::getOperand(Value &V, const BasicBlock &Block,
                             const BasicBlock *Successor) {
   constexpr unsigned MaxUsers = 32;
-  Operand O{&V, {}};
+  Operand O{&V, {}, nullptr};
   if (isa<Constant>(V) || !V.getType()->isIntegerTy())
     return O;
   unsigned NumUsers = 0;
   for (const User *U : V.users()) {
     if (++NumUsers > MaxUsers)
       break;
-    const auto *Test = dyn_cast<ICmpInst>(U);
-    for (const bool IsTrue : {true, false})
-      if (Test && isTrueAt(*Test, IsTrue, Block, Successor, 0))
-        O.Conditions.push_back(getCondition(*Test, IsTrue, V));
+    addConditions(O, *U, Block, Successor);
   }
+  return O;
+}
+
+/// Returns an arm of \p Select, with the conditions that follow from its test.
+InductiveRanges::Operand InductiveRanges::getArm(SelectInst &Select,
+                                                 bool IsTrue) {
+  Value &Arm = IsTrue ? *Select.getTrueValue() : *Select.getFalseValue();
+  Operand O = getOperand(Arm, *Select.getParent());
+  const auto *Test = dyn_cast<ICmpInst>(Select.getCondition());
+  if (!Test || !Arm.getType()->isIntegerTy())
+    return O;
+  if (is_contained(Test->operands(), &Arm)) {
+    O.Conditions.push_back(getCondition(*Test, IsTrue, Arm));
+    return O;
+  }
+  auto *I = dyn_cast<BinaryOperator>(&Arm);
+  if (!I || !dependsOnOperands(*I) ||
+      none_of(I->operands(), [&](const Value *Operand) {
+        return !isa<Constant>(Operand) &&
+               is_contained(Test->operands(), Operand);
+      }))
+    return O;
+  O.Definition = std::make_shared<Node>(createNode(*I));
+  for (Operand &Of : O.Definition->Operands)
+    if (!isa<Constant>(Of.V) && is_contained(Test->operands(), Of.V))
+      Of.Conditions.push_back(getCondition(*Test, IsTrue, *Of.V));
   return O;
 }
 
@@ -180,17 +247,6 @@ ConstantRange InductiveRanges::getLeafRange(const Value &V) const {
       .intersectWith(getIntegerRange(V));
 }
 
-/// Whether the range of \p I follows from those of its operands. Known bits
-/// show more for `or` and `xor`.
-static bool dependsOnOperands(const Instruction &I) {
-  constexpr unsigned MaxIncoming = 16;
-  if (const auto *Phi = dyn_cast<PHINode>(&I))
-    return Phi->getNumIncomingValues() <= MaxIncoming;
-  return isa<SelectInst, ZExtInst, SExtInst, TruncInst, MinMaxIntrinsic>(I) ||
-         (isa<BinaryOperator>(I) && I.getOpcode() != Instruction::Or &&
-          I.getOpcode() != Instruction::Xor);
-}
-
 InductiveRanges::Node InductiveRanges::createNode(Instruction &I) {
   Node N{&I, {}};
   const BasicBlock &Block = *I.getParent();
@@ -201,14 +257,7 @@ InductiveRanges::Node InductiveRanges::createNode(Instruction &I) {
     return N;
   }
   if (auto *Select = dyn_cast<SelectInst>(&I)) {
-    const auto *Test = dyn_cast<ICmpInst>(Select->getCondition());
-    for (Value *Arm : {Select->getTrueValue(), Select->getFalseValue()}) {
-      N.Operands.push_back(getOperand(*Arm, Block));
-      if (Test && is_contained(Test->operands(), Arm) &&
-          Arm->getType()->isIntegerTy())
-        N.Operands.back().Conditions.push_back(
-            getCondition(*Test, /*IsTrue=*/N.Operands.size() == 1, *Arm));
-    }
+    N.Operands = {getArm(*Select, true), getArm(*Select, false)};
     return N;
   }
   for (Value *Operand : I.operands())
@@ -241,17 +290,26 @@ void InductiveRanges::collect(Value &V, SmallVectorImpl<Node> &Nodes) {
       {&V, ConstantRange::getEmpty(V.getType()->getScalarSizeInBits())});
   ++NumOpen;
   Node N = createNode(*I);
-  for (const Operand &O : N.Operands) {
-    collect(*O.V, Nodes);
-    for (const Condition &C : O.Conditions)
-      collect(*C.second, Nodes);
-  }
+  for (const Operand &O : N.Operands)
+    collect(O, Nodes);
   --NumOpen;
   Nodes.push_back(std::move(N));
 }
 
+void InductiveRanges::collect(const Operand &O, SmallVectorImpl<Node> &Nodes) {
+  collect(*O.V, Nodes);
+  for (const Condition &C : O.Conditions)
+    collect(*C.second, Nodes);
+  if (O.Definition)
+    for (const Operand &Of : O.Definition->Operands)
+      collect(Of, Nodes);
+}
+
 ConstantRange InductiveRanges::getRange(const Operand &O) const {
   ConstantRange Range = Ranges.find(O.V)->second;
+  if (O.Definition)
+    Range =
+        Range.intersectWith(computeRange(*O.Definition), ConstantRange::Signed);
   for (const auto &[Predicate, Other] : O.Conditions)
     Range = Range.intersectWith(ConstantRange::makeAllowedICmpRegion(
                                     Predicate, Ranges.find(Other)->second),
@@ -362,9 +420,7 @@ void InductiveRanges::solve(ArrayRef<Node> Nodes) {
 ConstantRange InductiveRanges::get(Value &V, const Instruction &User) {
   const Operand O = getOperand(V, *User.getParent());
   SmallVector<Node, 16> Nodes;
-  collect(V, Nodes);
-  for (const Condition &C : O.Conditions)
-    collect(*C.second, Nodes);
+  collect(O, Nodes);
   solve(Nodes);
   const ConstantRange Range = getRange(O);
   // Only unreachable code has no value at all.

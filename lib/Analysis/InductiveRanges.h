@@ -25,10 +25,12 @@
 #include "llvm/ADT/SmallVector.h"
 #include "llvm/IR/ConstantRange.h"
 #include "llvm/IR/InstrTypes.h"
+#include <memory>
 
 namespace llvm {
 class DominatorTree;
 class Instruction;
+class SelectInst;
 
 namespace KGPU {
 
@@ -52,9 +54,13 @@ public:
 private:
   /// A comparison with another value that is true where an operand is used.
   using Condition = std::pair<CmpInst::Predicate, Value *>;
+  struct Node;
   struct Operand {
     Value *V;
     SmallVector<Condition, 1> Conditions;
+    /// How \c V is computed, if more is known about its operands here: in x < 0
+    /// ? x + n : x, the first x is negative.
+    std::shared_ptr<Node> Definition;
   };
   struct Node {
     Instruction *I;
@@ -64,6 +70,8 @@ private:
     bool IsOrdered = false, IsSignedOrdered = false;
   };
 
+  void addConditions(Operand &O, const User &U, const BasicBlock &Block,
+                     const BasicBlock *Successor) const;
   Operand getOperand(Value &V, const BasicBlock &Block,
                      const BasicBlock *Successor = nullptr);
   bool isTrueAt(const Value &Test, bool IsTrue, const BasicBlock &Block,
@@ -71,6 +79,8 @@ private:
   ConstantRange getLeafRange(const Value &V) const;
   void collect(Value &V, SmallVectorImpl<Node> &Nodes);
   Node createNode(Instruction &I);
+  Operand getArm(SelectInst &Select, bool IsTrue);
+  void collect(const Operand &O, SmallVectorImpl<Node> &Nodes);
   void solve(ArrayRef<Node> Nodes);
   ConstantRange getRange(const Operand &O) const;
   ConstantRange computeRange(const Node &N) const;

@@ -72,6 +72,7 @@ private:
   void truncateOperands(unsigned Width);
   Value *subtractOnce(Value *Sum);
   Value *simplifyInWidth();
+  Value *reduceToWord();
 
   BinaryOperator &I;
   IRBuilder<> B;
@@ -119,15 +120,33 @@ Value *UnsignedDivision::simplifyInWidth() {
   if (MaxX.ult(MinY.uadd_sat(MinY)))
     return IsRemainder ? subtractOnce(X)
                        : B.CreateZExt(B.CreateICmpUGE(X, Y), X->getType());
-  // The remainder by 2^n - 1 is that of the sum of all digits of n bits.
-  const unsigned Digit = MinY.countTrailingOnes();
-  if (IsRemainder && Width > Word && MinY.isMask() && Digit < Word &&
-      MaxX.lshr(Digit).ult(MinY)) {
-    Type *Ty = X->getType()->getWithNewBitWidth(Word);
-    return subtractOnce(B.CreateAdd(B.CreateTrunc(B.CreateAnd(X, Y), Ty),
-                                    B.CreateTrunc(B.CreateLShr(X, Digit), Ty)));
+  return IsRemainder && Width > Word ? reduceToWord() : nullptr;
+}
+
+/// Adds up the digits of the dividend in base 2^n, which doesn't change its
+/// remainder by 2^n - 1.
+Value *UnsignedDivision::reduceToWord() {
+  constexpr unsigned Word = 32;
+  Type *Ty = X->getType()->getWithNewBitWidth(Word);
+  const auto GetDigit = [&](unsigned First) {
+    return B.CreateTrunc(B.CreateLShr(X, First), Ty);
+  };
+  // Also of all factors of 2^32 - 1, such as 3, 5, 255 and 65537.
+  if (APInt::getLowBitsSet(MinY.getBitWidth(), Word).urem(MinY).isZero()) {
+    Value *High = GetDigit(Word),
+          *Sum = B.CreateAdd(B.CreateTrunc(X, Ty), High);
+    Value *Carry = B.CreateZExt(B.CreateICmpULT(Sum, High), Ty);
+    return B.CreateURem(B.CreateAdd(Sum, Carry), B.CreateTrunc(Y, Ty));
   }
-  return nullptr;
+  constexpr unsigned MinDigit = 24;
+  const unsigned Digit = MinY.countTrailingOnes();
+  if (!MinY.isMask() || Digit < MinDigit || Digit >= Word)
+    return nullptr;
+  Value *Mask = B.CreateTrunc(Y, Ty), *Sum = B.CreateAnd(GetDigit(0), Mask);
+  for (unsigned First = Digit; First < MaxX.getActiveBits(); First += Digit)
+    Sum = subtractOnce(B.CreateAdd(Sum, B.CreateAnd(GetDigit(First), Mask)));
+  // The last sum was less than twice the divisor if the last digit was.
+  return MaxX.lshr(Digit).ult(MinY) ? Sum : subtractOnce(Sum);
 }
 
 Value *UnsignedDivision::simplify() {

@@ -152,3 +152,27 @@ loop:
 end:
   ret i32 %s2
 }
+
+; The sum of the halves of a 64-bit value has the same remainder by factors of 2^32 - 1.
+; CHECK-LABEL: @halves(
+; CHECK-NOT:   urem i64
+; CHECK:       urem i32 %{{.*}}, 65537
+define i64 @halves(i64 %x) {
+  %r = urem i64 %x, 65537
+  ret i64 %r
+}
+
+; The first index may be negative before the length is added.
+; CHECK-LABEL: @positive(
+; CHECK:       srem
+; CHECK-NOT:   rem
+; CHECK:       ret
+define i32 @positive(i32 %x) {
+  %r = srem i32 %x, 1021
+  %below = icmp slt i32 %r, 0
+  %sum = add nsw i32 %r, 1021
+  %start = select i1 %below, i32 %sum, i32 %r
+  %next = add nsw i32 %start, 1
+  %wrapped = srem i32 %next, 1021
+  ret i32 %wrapped
+}
