@@ -28,8 +28,9 @@ static bool canCopy(const Instruction &I) {
          (!I.isTerminator() || isa<BranchInst, SwitchInst>(I));
 }
 
-KGPU::NestCopy::NestCopy(Loop &L, LoopInfo &Loops, bool IfConverts)
-    : L(L), Loops(Loops), IfConverts(IfConverts),
+KGPU::NestCopy::NestCopy(Loop &L, LoopInfo &Loops, bool IfConverts,
+                         const RedundantEnd &End)
+    : L(L), Loops(Loops), IfConverts(IfConverts), End(End),
       Query(L.getHeader()->getModule()->getDataLayout()) {}
 
 KGPU::NestCopy::~NestCopy() {
@@ -201,6 +202,10 @@ bool KGPU::NestCopy::copyIterations(const Loop &Inner, unsigned MaxIterations) {
         uint64_t(Size - Before) * MaxIterations > MaxSize * Shrinking)
       return false;
     Decided.erase(&Inner);
+    if (End.Comparison && &Inner == &L)
+      Copies[End.Comparison] = ConstantInt::getBool(
+          L.getHeader()->getContext(),
+          End.IfChanged == (!End.Rounds || Count + 1 < End.Rounds));
     for (BasicBlock *Block : Blocks[&Inner]) {
       if (Pending[Block].empty())
         continue;
@@ -264,6 +269,8 @@ void KGPU::NestCopy::count(const Instruction &I) {
 /// is null or true.
 void KGPU::NestCopy::copyInstruction(Instruction &I, BasicBlock &Copy,
                                      Value *Condition) {
+  if (&I == End.Comparison)
+    return;
   Instruction *New = I.clone();
   Copy.getInstList().push_back(New);
   for (Use &Operand : New->operands())

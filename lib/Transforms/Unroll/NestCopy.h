@@ -18,6 +18,7 @@
 #ifndef KCLC_TRANSFORMS_UNROLL_NESTCOPY_H
 #define KCLC_TRANSFORMS_UNROLL_NESTCOPY_H
 
+#include "Transforms/Unroll/RedundantEnd.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/ADT/SmallVector.h"
@@ -37,8 +38,9 @@ class NestCopy {
 public:
   /// \p L has to be in simplified and LCSSA form. \p IfConverts allows selects
   /// instead of branches around stores to private variables, which is
-  /// profitable if these move to registers.
-  NestCopy(Loop &L, LoopInfo &Loops, bool IfConverts);
+  /// profitable if these move to registers. Ignores \p End.
+  NestCopy(Loop &L, LoopInfo &Loops, bool IfConverts,
+           const RedundantEnd &End = {});
   /// Deletes the copy, unless it has replaced the loop.
   ~NestCopy();
   NestCopy(const NestCopy &) = delete;
@@ -91,6 +93,7 @@ private:
   LoopInfo &Loops;
   const bool IfConverts;
   bool HasIfConverted = false;
+  const RedundantEnd End;
   const SimplifyQuery Query;
   /// For each loop in topological order, its own blocks, and the headers of the
   /// next inner loops.

@@ -25,6 +25,7 @@ struct Round {
   bool isRepeatable(Value &V, unsigned Depth = 0) const;
   bool isKnownTrue(Value &Condition) const;
   bool tells(Value &Flag) const;
+  bool sorts() const;
 };
 } // namespace
 
@@ -48,6 +49,7 @@ bool Round::isRepeatable(Value &V, unsigned Depth) const {
 }
 
 bool Round::match() {
+  Change = nullptr;
   BasicBlock *Header = Inner.getHeader();
   if (!Inner.isInnermost() || Inner.getNumBlocks() != 3 ||
       !Inner.getLoopLatch())
@@ -120,29 +122,75 @@ bool Round::tells(Value &Flag) const {
          Before->getIncomingValueForBlock(Inner.getLoopLatch()) == Phi;
 }
 
-Instruction *KGPU::findRedundantEnd(const Loop &L, ScalarEvolution &SE) {
+/// Whether the round exchanges elements at a constant distance if they are in
+/// the wrong order. Each round then moves another element to its place.
+bool Round::sorts() const {
+  const auto *Branch = cast<BranchInst>(Inner.getHeader()->getTerminator());
+  const auto *Compare = dyn_cast<CmpInst>(Branch->getCondition());
+  auto *X = Compare ? dyn_cast<LoadInst>(Compare->getOperand(0)) : nullptr,
+       *Y = Compare ? dyn_cast<LoadInst>(Compare->getOperand(1)) : nullptr;
+  if (!X || !Y || !Inner.contains(X) || !Inner.contains(Y))
+    return false;
+  // Equal elements would be exchanged forever, or NaN.
+  switch (Branch->getSuccessor(0) == Change ? Compare->getPredicate()
+                                            : Compare->getInversePredicate()) {
+  case CmpInst::ICMP_SGT:
+  case CmpInst::ICMP_SLT:
+  case CmpInst::ICMP_UGT:
+  case CmpInst::ICMP_ULT:
+  case CmpInst::FCMP_OGT:
+  case CmpInst::FCMP_OLT:
+    break;
+  default:
+    return false;
+  }
+  const Value *Array = getUnderlyingObject(X->getPointerOperand());
+  const auto *Distance = dyn_cast<SCEVConstant>(SE.getMinusSCEV(
+      SE.getSCEV(X->getPointerOperand()), SE.getSCEV(Y->getPointerOperand())));
+  if (Array != getUnderlyingObject(Y->getPointerOperand()) || !Distance ||
+      Distance->isZero())
+    return false;
+  unsigned Stored = 0;
+  for (const Instruction &I : *Change) {
+    const auto *Store = dyn_cast<StoreInst>(&I);
+    if (!Store || getUnderlyingObject(Store->getPointerOperand()) != Array)
+      continue;
+    const bool IsX = Store->getPointerOperand() == X->getPointerOperand();
+    if (Store->getValueOperand() != (IsX ? Y : X) ||
+        Store->getPointerOperand() != (IsX ? X : Y)->getPointerOperand())
+      return false;
+    Stored |= 1u << IsX;
+  }
+  return Stored == 3;
+}
+
+KGPU::RedundantEnd KGPU::findRedundantEnd(const Loop &L, ScalarEvolution &SE) {
   BasicBlock *Latch = L.getExitingBlock();
   const auto *Branch =
       Latch ? dyn_cast<BranchInst>(Latch->getTerminator()) : nullptr;
   if (!Branch || Latch != L.getLoopLatch() || L.getSubLoops().size() != 1 ||
-      !L.getExitBlock() || !L.getExitBlock()->phis().empty() ||
-      Branch->getSuccessor(0) != L.getHeader())
-    return nullptr;
-  Value *X, *Y;
-  if (!match(Branch->getCondition(), m_LogicalAnd(m_Value(X), m_Value(Y))))
-    return nullptr;
+      !L.getExitBlock() || !L.getExitBlock()->phis().empty())
+    return {};
+  // The loop continues if all comparisons have this result.
+  const bool Continues = Branch->getSuccessor(0) == L.getHeader();
+  Value *All = Branch->getCondition(), *X, *Y;
+  const bool IsCombined = Continues
+                              ? match(All, m_LogicalAnd(m_Value(X), m_Value(Y)))
+                              : match(All, m_LogicalOr(m_Value(X), m_Value(Y)));
+  if (!IsCombined)
+    X = Y = All;
   Round R(L, SE);
   for (Value *Condition : {X, Y}) {
     ICmpInst::Predicate Pred;
     Value *Flag;
-    if (match(Condition, m_ICmp(Pred, m_Value(Flag), m_Zero())) &&
-        Pred == ICmpInst::ICMP_NE && Condition->hasOneUse() && R.match() &&
-        R.tells(*Flag))
-      return cast<Instruction>(Condition);
+    if (!match(Condition, m_ICmp(Pred, m_Value(Flag), m_Zero())) ||
+        Pred != (Continues ? ICmpInst::ICMP_NE : ICmpInst::ICMP_EQ) ||
+        !Condition->hasOneUse() || !R.match() || !R.tells(*Flag))
+      continue;
+    const unsigned Exchanges = SE.getSmallConstantTripCount(&R.Inner);
+    if (IsCombined || (Exchanges && R.sorts()))
+      return {cast<Instruction>(Condition), Continues,
+              IsCombined ? 0 : Exchanges};
   }
-  return nullptr;
-}
-
-void KGPU::dropRedundantEnd(Instruction &End) {
-  End.replaceAllUsesWith(ConstantInt::getTrue(End.getType()));
+  return {};
 }

@@ -10,7 +10,8 @@
 //
 // All later rounds make some of the same comparisons with the same elements, so
 // that they wouldn't change anything either. Unrolled, the remaining exchanges
-// take less time than the branches.
+// take less time than the branches. If the loop has no other end, it needs as
+// many rounds as a round has exchanges.
 //
 //===----------------------------------------------------------------------===//
 
@@ -23,13 +24,18 @@ class Loop;
 class ScalarEvolution;
 
 namespace KGPU {
-/// Returns the comparison by which \p L ends when nothing has changed, if it
-/// has other exits, and if its results don't depend on the number of
-/// iterations. Otherwise returns null.
-Instruction *findRedundantEnd(const Loop &L, ScalarEvolution &SE);
+/// The comparison by which a loop ends when nothing has changed.
+struct RedundantEnd {
+  const Instruction *Comparison = nullptr; ///< Null if there is none.
+  bool IfChanged = false; ///< Its result if something has changed.
+  /// The number of iterations that are enough if the loop has no other end;
+  /// otherwise 0.
+  unsigned Rounds = 0;
+};
 
-/// Makes the loop ignore that comparison.
-void dropRedundantEnd(Instruction &End);
+/// Finds such a comparison if the results of \p L don't depend on the number of
+/// iterations.
+RedundantEnd findRedundantEnd(const Loop &L, ScalarEvolution &SE);
 } // namespace KGPU
 } // namespace llvm
 

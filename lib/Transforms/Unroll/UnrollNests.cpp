@@ -78,8 +78,7 @@ private:
     std::unique_ptr<NestCopy> Copy;
     SmallPtrSet<AllocaInst *, 4> Arrays;
     SmallVector<InsertionLoop, 1> Insertions;
-    /// By which the nest ends when nothing has changed.
-    Instruction *RedundantEnd;
+    KGPU::RedundantEnd End;
     bool StaysInMemory = false;
 
     bool copy(LoopInfo &Loops, bool IfConverts);
@@ -118,7 +117,7 @@ static SmallPtrSet<AllocaInst *, 4> findArrays(const Loop &L) {
 
 /// Copies all iterations. Returns false if the nest is too long.
 bool Nests::Nest::copy(LoopInfo &Loops, bool IfConverts) {
-  Copy = std::make_unique<NestCopy>(*L, Loops, IfConverts);
+  Copy = std::make_unique<NestCopy>(*L, Loops, IfConverts, End);
   return Copy->run(MaxIterations,
                    KGPU::FullUnrollThreshold *
                        (Arrays.empty() ? 1 : 2 * KGPU::ArrayLoopFactor));
@@ -202,13 +201,18 @@ void Nests::find() {
     const bool IsRegular = hasKnownTripCounts(*L);
     if (IsRegular && !hasOtherIndexes(*L))
       continue;
-    Nest N{L, Iterations, IsRegular, nullptr, findArrays(*L), {}, nullptr};
+    Nest N{L,
+           Iterations,
+           IsRegular,
+           nullptr,
+           findArrays(*L),
+           {},
+           KGPU::findRedundantEnd(*L, SE)};
     if (!N.copy(Loops, !N.Arrays.empty()))
       continue;
     for (const Loop *Inner : L->getLoopsInPreorder())
       if (InsertionLoop Insertion(*Inner); Insertion.isInsertion(SE))
         N.Insertions.push_back(Insertion);
-    N.RedundantEnd = KGPU::findRedundantEnd(*L, SE);
     Found.push_back(std::move(N));
   }
 }
@@ -259,18 +263,16 @@ void Nests::refine() {
     });
     N.StaysInMemory = any_of(
         N.Arrays, [&](AllocaInst *Array) { return !canPromote(*Array); });
-    if (N.StaysInMemory)
-      N.RedundantEnd = nullptr;
   }
   for (Nest &N : Found) {
-    if (N.Insertions.empty() && !N.RedundantEnd &&
-        !(N.StaysInMemory && N.Copy->hasIfConverted()))
+    if (N.Insertions.empty() &&
+        !(N.StaysInMemory && (N.Copy->hasIfConverted() || N.End.Comparison)))
       continue;
     N.Copy.reset();
     for (InsertionLoop &Insertion : N.Insertions)
       Insertion.visitAll(Loops, SE, DT);
-    if (N.RedundantEnd)
-      KGPU::dropRedundantEnd(*N.RedundantEnd);
+    if (N.StaysInMemory)
+      N.End = {};
     if (!N.copy(Loops, /*IfConverts=*/!N.StaysInMemory))
       N.Copy.reset();
   }

@@ -19,6 +19,31 @@ static void by_flag(int *a) {
   }
 }
 
+// Has no other end.
+static void until_sorted(int *a) {
+  int changed;
+  do {
+    changed = 0;
+    for (int j = 5; j >= 0; j--)
+      if (a[j] < a[j + 1])
+        EXCHANGE(j)
+  } while (changed);
+}
+
+// Needs more rounds than a sort.
+static void until_even(int *a) {
+  int changed;
+  do {
+    changed = 0;
+    for (int j = 0; j < 6; j++)
+      if (a[j] > a[j + 1] + 1) {
+        a[j]--;
+        a[j + 1]++;
+        changed = 1;
+      }
+  } while (changed);
+}
+
 // Later rounds visit more elements.
 static void growing(int *a) {
   int changed = 1;
@@ -92,7 +117,7 @@ static void by_member(int *a) {
 kernel void rounds_without_change(global const int *in, global int *out) {
   int id = get_global_id(0), a[7];
   in += id * 7;
-  out += id * 42;
+  out += id * 56;
 #define RUN(SORT)                                                              \
   for (int i = 0; i < 7; i++)                                                  \
     a[i] = in[i];                                                              \
@@ -100,6 +125,8 @@ kernel void rounds_without_change(global const int *in, global int *out) {
   for (int i = 0; i < 7; i++)                                                  \
     *out++ = a[i];
   RUN(by_flag)
+  RUN(until_sorted)
+  RUN(until_even)
   RUN(growing)
   RUN(by_round)
   RUN(counted)
