@@ -192,6 +192,7 @@ bool Stretch::isProfitable() const {
   const unsigned NumAccesses = NumBlocked + Stores.size(),
                  NumMerged = LoadExtents.size() + StoreExtents.size();
   return !Checks.empty() && Checks.size() <= MaxChecks &&
+         NumBlocked >= 2 * Checks.size() &&
          NumAccesses >= NumMerged + MinSaved * Checks.size();
 }
 
