@@ -15,13 +15,24 @@
 //===----------------------------------------------------------------------===//
 
 #include "Builtins/BuiltinCall.h"
+#include "llvm/ADT/STLExtras.h"
 #include "llvm/ADT/StringSwitch.h"
 #include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/IR/PatternMatch.h"
+#include "llvm/Support/MathExtras.h"
 
 using namespace llvm;
 using namespace llvm::KGPU;
 using namespace llvm::PatternMatch;
+
+/// Emits the function \p Name, which has a single argument.
+static Value *emitFunction(const BuiltinCall &C, StringRef Name, Value *X) {
+  const BuiltinEmitter Emit = findBuiltinEmitter(Name);
+  return (Emit ? Emit : emitLibraryCall)(
+      {C.Options, C.B,
+       *clang::findBuiltinFamily(Name)->getFunctions(/*Is64Bit=*/false).begin(),
+       X, C.ResultType});
+}
 
 //===----------------------------------------------------------------------===//
 // Known exponents
@@ -97,11 +108,41 @@ static Value *emitPowerOfRoot(const BuiltinCall &C) {
   return B.CreateFPTrunc(Result, C.ResultType);
 }
 
-/// Returns null unless the exponent is a small integer or half of one.
+/// Lowers pow(x, 1.0f / 3) to a cube root. Returns null for other exponents.
+static Value *emitPowerOfThird(const BuiltinCall &C) {
+  constexpr float Third = 1.0f / 3;
+  const APFloat *Exponent;
+  if (!C.ResultType->getScalarType()->isFloatTy() ||
+      !match(C.arg(1), m_APFloat(Exponent)) || !Exponent->isExactlyValue(Third))
+    return nullptr;
+  IRBuilder<> &B = C.B;
+  Value *X = C.arg(0), *Size = C.call(Intrinsic::fabs, X);
+  Value *Root = emitFunction(C, "cbrt", Size);
+  if (!C.Options.RelaxedMath) {
+    // The exponent isn't exactly 1/3, which changes the result by up to 15 ULP:
+    // by the factor 1 + ln(x) * (exponent - 1/3). For 0, the logarithm is
+    // infinite.
+    Value *Logarithm =
+        C.call(Intrinsic::kgpu_max,
+               {C.call(Intrinsic::log2, Size), C.getConstant(-126)});
+    Value *Change = B.CreateFMul(
+        Logarithm, C.getConstant((Third - 1.0 / 3) * numbers::ln2));
+    Root = B.CreateFAdd(Root, B.CreateFMul(Root, Change));
+  }
+  // pow(-INFINITY, y) is INFINITY.
+  Value *IsNegative =
+      B.CreateAnd(B.CreateFCmpOLT(X, C.getConstant(0)),
+                  B.CreateFCmpONE(Size, ConstantFP::getInfinity(C.ResultType)));
+  return B.CreateSelect(IsNegative, ConstantFP::getNaN(C.ResultType), Root);
+}
+
+/// Returns null unless the exponent is a small integer, half of one, or 1/3.
 static Value *emitSmallPower(const BuiltinCall &C) {
   const Optional<int64_t> Exponent = getSmallExponent(C.arg(1));
-  if (!Exponent)
-    return emitPowerOfRoot(C);
+  if (!Exponent) {
+    Value *Power = emitPowerOfRoot(C);
+    return Power ? Power : emitPowerOfThird(C);
+  }
   Value *X = C.arg(0);
   // pow(x, 0) is 1 even if x is a NaN.
   if (*Exponent == 0)
@@ -134,15 +175,6 @@ static Value *emitSmallPositivePower(const BuiltinCall &C) {
 //===----------------------------------------------------------------------===//
 // Known bases
 //===----------------------------------------------------------------------===//
-
-/// Emits the function \p Name, which has a single argument.
-static Value *emitFunction(const BuiltinCall &C, StringRef Name, Value *X) {
-  const BuiltinEmitter Emit = findBuiltinEmitter(Name);
-  return (Emit ? Emit : emitLibraryCall)(
-      {C.Options, C.B,
-       *clang::findBuiltinFamily(Name)->getFunctions(/*Is64Bit=*/false).begin(),
-       X, C.ResultType});
-}
 
 /// Emits pow(-1, x): 1 or -1, and a NaN if x isn't an integer.
 static Value *emitAlternatingSign(const BuiltinCall &C, Value *X) {

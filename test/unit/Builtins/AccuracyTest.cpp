@@ -93,6 +93,7 @@ const MathFunction Functions[] = {
     {"powr(x, y)", EXACT(powr(x, y)), 16},
     {"pown(x, toInt(y))", EXACT(std::pow(x, toInt(y))), 16},
     {"pow((__typeof__(x))0.25f, x)", EXACT(std::pow(0.25, x)), 16},
+    {"pow((float)x, 1.0f / 3)", EXACT(std::pow(x, 1.0f / 3)), 16},
     {"pow((__typeof__(x))10, x)", EXACT(std::pow(10, x)), 16},
     {"pow((__typeof__(x))-1, x)", EXACT(std::pow(-1, x)), 0},
     {"pown((__typeof__(x))2, toInt(x))", EXACT(std::pow(2, toInt(x))), 16},
