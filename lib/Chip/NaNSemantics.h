@@ -11,6 +11,7 @@
 
 #include "Chip/ProgramKind.h"
 #include "llvm/IR/Module.h"
+#include "llvm/IR/Operator.h"
 
 namespace llvm {
 namespace KGPU {
@@ -19,6 +20,13 @@ inline bool mayDropNaNs(const Module &M) {
   return !ProgramKind(M).isKernel() &&
          !M.getNamedMetadata("spirv_preserve_nan") &&
          !M.getNamedMetadata("spirv_float_control_2");
+}
+
+/// Whether operations with \p Flags may treat NaNs as any number. Options for
+/// relaxed mathematics don't set nnan, so that programs can still test for
+/// NaNs.
+inline bool ignoresNaN(FastMathFlags Flags) {
+  return Flags.noNaNs() || (Flags.approxFunc() && Flags.allowReassoc());
 }
 
 } // namespace KGPU

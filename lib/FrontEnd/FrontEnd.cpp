@@ -193,8 +193,10 @@ void FrontEnd::State::setUpLanguage(LangOptions &Language) const {
   Language.SinglePrecisionConstants = Options.SinglePrecisionConstants;
   if (Options.RelaxedVectorOperations)
     Language.setLaxVectorConversions(LangOptions::LaxVectorConversionKind::All);
-  // Neither nnan nor ninf: programs with fast math still test for NaNs and
-  // infinities.
+  // Programs with fast math still test for NaNs and infinities, so that only
+  // -cl-finite-math-only sets nnan. Nothing sets ninf: many searches for a
+  // minimum start with INFINITY.
+  Language.NoHonorNaNs = Options.FiniteMath;
   Language.AllowFPReassoc = Language.AllowRecip = Language.ApproxFunc =
       Options.UnsafeMath;
   Language.NoSignedZero = Options.UnsafeMath || Options.NoSignedZeros;

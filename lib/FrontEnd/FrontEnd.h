@@ -51,6 +51,7 @@ struct FrontEndOptions {
   std::string MainFileName; ///< For the debug information.
   bool UnsafeMath = false;
   bool NoSignedZeros = false;
+  bool FiniteMath = false;
   bool SinglePrecisionConstants = false;
   bool DenormalsAreZero = false;
   bool StrictAliasing = false; ///< Type-based alias analysis.

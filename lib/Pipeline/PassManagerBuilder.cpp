@@ -302,6 +302,8 @@ void ModulePipeline::simplifyLoops() {
   // Arrays that are only indexed by induction variables now get unrolled loops.
   if (!B.KeepGlobals)
     Passes << createSelectedElementsPass();
+  if (!B.KeepGlobals)
+    Passes << createRunningMaximaPass();
   Passes << createRemainderInductionsPass();
   if (B.UnrollLoops && !B.KeepGlobals && B.UnrollThreshold < 0 &&
       B.UnrollCount < 0)

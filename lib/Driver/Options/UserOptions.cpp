@@ -320,7 +320,7 @@ constexpr Row Rows[] = {
     {"-cl-mad-enable", Exact, accept},
     {"-cl-strict-aliasing", Exact, set<&O::StrictAliasing>},
     {"-cl-no-signed-zeros", Exact, set<&O::NoSignedZeros>},
-    {"-cl-finite-math-only", Exact, accept},
+    {"-cl-finite-math-only", Exact, set<&O::FiniteMath>},
     {"-cl-unsafe-math-optimizations", Exact, set<&O::UnsafeMath>},
     {"-cl-fast-relaxed-math", Exact, setFastRelaxedMath},
     {"-cl-single-precision-constant", Exact, set<&O::SinglePrecisionConstants>},

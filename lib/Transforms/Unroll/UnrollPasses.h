@@ -58,6 +58,12 @@ FunctionPass *createRemainderInductionsPass();
 
 /// Has to run after SelectedElements, which needs loops.
 FunctionPass *createUnrollNestsPass();
+/// Has to run after if-conversion, and before the unroller.
+FunctionPass *createRunningMaximaPass();
+
+/// Has to run before loop deletion: some iterations don't enter their inner
+/// loop.
+FunctionPass *createTriangularLoopsPass();
 
 } // namespace llvm
 

@@ -2,6 +2,7 @@
 
 #include "CodeGen/Prepare/Selection/RoundingConversions.h"
 #include "Arith/HalfFloat.h"
+#include "Chip/NaNSemantics.h"
 #include "IR/Intrinsics/Conversions.h"
 #include "llvm/ADT/APSInt.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -9,12 +10,6 @@
 
 using namespace llvm;
 using namespace llvm::PatternMatch;
-
-/// Options for relaxed mathematics don't set nnan, so that programs can still
-/// test for NaNs.
-bool KGPU::ignoresNaN(FastMathFlags Flags) {
-  return Flags.noNaNs() || (Flags.approxFunc() && Flags.allowReassoc());
-}
 
 static CallInst *call(IRBuilderBase &B, unsigned Id, ArrayRef<Type *> Types,
                       ArrayRef<Value *> Arguments) {

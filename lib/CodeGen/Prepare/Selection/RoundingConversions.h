@@ -17,10 +17,6 @@
 namespace llvm {
 namespace KGPU {
 
-/// Whether an operation with these \p Flags may return anything if an operand
-/// is a NaN.
-bool ignoresNaN(FastMathFlags Flags);
-
 /// Folds the rounding or clamping of the operand of \p I into the conversion \p
 /// I. Returns the new value, or null.
 Value *foldIntoConversion(IRBuilderBase &B, const CastInst &I);

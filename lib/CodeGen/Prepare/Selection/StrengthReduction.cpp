@@ -25,6 +25,7 @@
 #include "CodeGen/Prepare/PreparePasses.h"
 #include "CodeGen/Prepare/Selection/DenormalMinMax.h"
 #include "CodeGen/Prepare/Selection/DisjointBits.h"
+#include "CodeGen/Prepare/Selection/FloatUses.h"
 #include "CodeGen/Prepare/Selection/RoundingConversions.h"
 #include "CodeGen/Target/Instr/ALUImmediates.h"
 #include "CodeGen/Target/Instr/Classes/ALUInstrInfo.h"
@@ -684,9 +685,10 @@ Value *Reducer::matchFloatMinMax(SelectInst &I) {
   if (!IsLarger && Predicate != CmpInst::FCMP_OLT &&
       Predicate != CmpInst::FCMP_OLE)
     return nullptr;
-  if ((PrefersNumbers || Flags.noSignedZeros()) && match(Y, m_AnyZeroFP()) &&
+  if (match(Y, m_AnyZeroFP()) &&
       isOpposite(IsLarger ? FalseValue : TrueValue, X) &&
-      (IsLarger ? TrueValue : FalseValue) == X)
+      (IsLarger ? TrueValue : FalseValue) == X &&
+      (PrefersNumbers || Flags.noSignedZeros() || KGPU::ignoreSignOfZero(I)))
     return call(Intrinsic::fabs, Ty, X);
   if (TrueValue != X || FalseValue != Y)
     return nullptr;
@@ -694,7 +696,7 @@ Value *Reducer::matchFloatMinMax(SelectInst &I) {
   const Value *Unordered =
       CmpInst::isOrdered(Compare->getPredicate()) ? FalseValue : TrueValue;
   if (!PrefersNumbers && !KGPU::ignoresNaN(Flags) &&
-      !NaNAnalysis().isNeverNaN(Unordered))
+      !NaNAnalysis().isNeverNaN(Unordered) && !KGPU::ignoreNaN(I))
     return nullptr;
   // If the operands are equal, such as zeros of both signs, the instruction
   // returns the first.

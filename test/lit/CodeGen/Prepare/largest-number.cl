@@ -1,5 +1,5 @@
-// A maximum that starts with a constant takes one instruction per element, since the value selected
-// on a failed comparison is never a NaN. The first element may be one.
+// A maximum takes one instruction per element. The first element may be a NaN, which the program
+// would keep, so that a maximum that starts with it needs a test after the loop.
 // RUN: kclc --print=report %s | FileCheck %s
 #define LARGEST(NAME, FIRST) \
   kernel void NAME(global const float *p, global float *to) { \
@@ -15,6 +15,6 @@
 // CHECK-NOT: cmps.f
 // CHECK: end;
 LARGEST(of_constant, -1)
-// CHECK-NOT: max.f
-// CHECK: cmps.f
+// CHECK-COUNT-4: max.f
+// CHECK: sel.b32
 LARGEST(of_first, p[0])
