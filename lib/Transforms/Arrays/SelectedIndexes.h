@@ -27,6 +27,10 @@ class DominatorTree;
 
 namespace KGPU {
 
+/// The number of constants that selects and PHIs choose \p Index from, or 0 if
+/// it may have other values.
+unsigned countSelectedConstants(Value &Index);
+
 class SelectedIndexes {
 public:
   /// \p Shape describes \p Array.
@@ -59,8 +63,9 @@ private:
     }
   };
 
-  /// An index, with the constants and the type of an access that uses it.
-  using Key = std::tuple<Value *, int64_t, int64_t, Type *>;
+  /// An index, with the cast, the constants and the type of an access that uses
+  /// it.
+  using Key = std::tuple<Value *, unsigned, Type *, int64_t, int64_t, Type *>;
   using LoadedValues = std::map<Key, Value *>;
 
   static Key getKey(const ArrayAccess &A, Value &Index);

@@ -57,7 +57,7 @@ static bool addSelectedLoops(Value &Index, ScalarEvolution &SE,
     if (KGPU::collectInductionLoops(SE.getSCEV(Part), Found))
       continue;
     const auto *I = dyn_cast<Instruction>(Part);
-    if (!I || !isa<SelectInst, PHINode>(I) || N == MaxParts)
+    if (!I || !isa<SelectInst, PHINode, CastInst>(I) || N == MaxParts)
       return false;
     for (Value *Operand : drop_begin(I->operands(), isa<SelectInst>(I)))
       Parts.insert(Operand);

@@ -3,6 +3,7 @@
 #include "Transforms/Unroll/NestCopy.h"
 #include "Arith/ConstantFolding.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "Transforms/Arrays/SelectedIndexes.h"
 #include "Transforms/Unroll/LoopWork.h"
 #include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/ConstantFolding.h"
@@ -259,10 +260,22 @@ void KGPU::NestCopy::count(const Instruction &I) {
     return;
   }
   ++PrivateAccesses;
-  APInt Offset(Query.DL.getIndexTypeSizeInBits(Pointer->getType()), 0);
-  if (Pointer->stripAndAccumulateConstantOffsets(
-          Query.DL, Offset, /*AllowNonInbounds=*/true) != Variable)
-    Indexed.insert(Variable);
+  for (const Value *Base = Pointer; Base != Variable;) {
+    const auto *Address = dyn_cast<Operator>(Base);
+    if (!Address || !isa<GEPOperator, BitCastOperator>(Address)) {
+      Indexed.insert(Variable);
+      return;
+    }
+    for (const Use &Index : drop_begin(Address->operands()))
+      if (!isa<Constant>(Index)) {
+        // Selects replace such accesses (SelectedIndexes.h).
+        const unsigned Choices = countSelectedConstants(*Index);
+        Size += Choices;
+        if (!Choices)
+          Indexed.insert(Variable);
+      }
+    Base = Address->getOperand(0);
+  }
 }
 
 /// Copies \p I to the end of \p Copy. A store only takes effect if \p Condition
