@@ -49,6 +49,13 @@ FunctionPass *createTailDuplicationPass();
 /// Runs LLVM's JumpThreading without stale dominators in its alias analysis.
 FunctionPass *createThreadJumpsPass();
 
+/// Has to run after loop-invariant code motion. Leaves branches on constants.
+FunctionPass *createUniformUnswitchingPass();
+
+/// Has to run after the unroller, whose copies of short loops contain the
+/// tests, and after loop-invariant code motion. Leaves branches on constants.
+FunctionPass *createGuardUnswitchingPass();
+
 } // namespace llvm
 
 #endif // KCLC_TRANSFORMS_FLOW_FLOWPASSES_H
