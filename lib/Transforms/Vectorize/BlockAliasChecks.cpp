@@ -59,8 +59,9 @@ struct Extent {
 /// that could move before them.
 class Stretch {
 public:
-  Stretch(Instruction &First, AAResults &Aliases)
-      : First(First), Aliases(Aliases) {}
+  /// \p NumQueries limits the comparisons of accesses, also in later stretches.
+  Stretch(Instruction &First, AAResults &Aliases, unsigned &NumQueries)
+      : First(First), Aliases(Aliases), NumQueries(NumQueries) {}
 
   /// Adds the instruction after the last one. Returns false if the stretch has
   /// to end before.
@@ -76,10 +77,13 @@ private:
 
   Instruction &First;
   AAResults &Aliases;
+  unsigned &NumQueries;
   Instruction *Last = nullptr; ///< The last of Stores and Loads.
   unsigned Size = 0;
   unsigned NumBlocked = 0; ///< Loads that need checks.
   SmallVector<Instruction *, 8> Stores, Loads;
+  /// The stores whose addresses can be computed before the first one.
+  SmallPtrSet<const Instruction *, 8> Available;
   SmallVector<Extent, 4> LoadExtents, StoreExtents;
   /// Indexes of extents that have to be distinct.
   SmallSetVector<std::pair<unsigned, unsigned>, 4> Checks;
@@ -108,7 +112,7 @@ static int64_t getSize(Instruction &Access) {
 /// Whether \p V can be computed before \p InsertPt.
 static bool isAvailable(const Value &V, const Instruction &InsertPt,
                         unsigned Depth = 0) {
-  constexpr unsigned MaxDepth = 8;
+  constexpr unsigned MaxDepth = 6;
   const auto *I = dyn_cast<Instruction>(&V);
   if (!I || I->getParent() != InsertPt.getParent() || I->comesBefore(&InsertPt))
     return true;
@@ -141,6 +145,9 @@ unsigned Stretch::findExtent(SmallVectorImpl<Extent> &Extents, Instruction &I) {
 /// needs.
 bool Stretch::canMove(Instruction &Load) {
   const Value *Pointer = getLoadStorePointerOperand(&Load);
+  if (NumQueries < Stores.size() || !isAvailable(*Pointer, First))
+    return false;
+  NumQueries -= Stores.size();
   SmallVector<Instruction *, 8> Conflicts;
   for (Instruction *Store : Stores) {
     const AliasResult Alias =
@@ -150,12 +157,10 @@ bool Stretch::canMove(Instruction &Load) {
     const Value *Stored = getLoadStorePointerOperand(Store);
     if (Alias != AliasResult::MayAlias || getSpace(Load) != getSpace(*Store) ||
         getUnderlyingObject(Pointer) == getUnderlyingObject(Stored) ||
-        !isAvailable(*Stored, First))
+        !Available.count(Store))
       return false;
     Conflicts.push_back(Store);
   }
-  if (!isAvailable(*Pointer, First))
-    return false;
   if (Conflicts.empty())
     return true;
   ++NumBlocked;
@@ -180,6 +185,8 @@ bool Stretch::add(Instruction &I) {
     return false;
   if (!Store && !canMove(I))
     return true;
+  if (Store && isAvailable(*Store->getPointerOperand(), First))
+    Available.insert(Store);
   (Store ? Stores : Loads).push_back(&I);
   Last = &I;
   return true;
@@ -285,13 +292,13 @@ void Stretch::rewrite(DominatorTree &Tree) {
 /// Rewrites the first stretch of \p Block that is worth it. Returns the
 /// remaining block, or null.
 static BasicBlock *rewriteStretch(BasicBlock &Block, AAResults &Aliases,
-                                  DominatorTree &Tree) {
+                                  DominatorTree &Tree, unsigned &NumQueries) {
   for (auto I = Block.begin(); I != Block.end();) {
     if (!isa<StoreInst>(*I)) {
       ++I;
       continue;
     }
-    Stretch S(*I, Aliases);
+    Stretch S(*I, Aliases, NumQueries);
     while (S.add(*I))
       ++I;
     if (S.isProfitable()) {
@@ -311,9 +318,10 @@ bool BlockAliasChecks::runOnFunction(Function &F) {
   SmallVector<BasicBlock *, 16> Blocks;
   for (BasicBlock &Block : F)
     Blocks.push_back(&Block);
+  unsigned NumQueries = 2000;
   bool Changed = false;
   for (BasicBlock *Block : Blocks)
-    while ((Block = rewriteStretch(*Block, Aliases, Tree)))
+    while ((Block = rewriteStretch(*Block, Aliases, Tree, NumQueries)))
       Changed = true;
   return Changed;
 }
