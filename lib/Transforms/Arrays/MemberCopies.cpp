@@ -8,8 +8,8 @@
 //   memcpy(%pixel, %from, 4)   =>   %r = load i8, %from.r   store %r, %pixel.r
 //                                   %g = load i8, %from.g   ...
 //
-// Without this, kernels that blend pixels in structures of four bytes run 2.6
-// times as long.
+// Without this, kernels that blend pixels in structures of four bytes run twice
+// as long.
 //
 //===----------------------------------------------------------------------===//
 

@@ -14,8 +14,8 @@
 // the structure as flat memory (FlatStructures.h). Elements that no access can
 // reach are removed: of int a[64], a[i & 15] leaves 16.
 //
-// Without this, a stack with its pointer in the same structure runs 1.7 times
-// as long.
+// Without this, a ring buffer with its indexes in the same structure runs 7
+// times as long, and a generator of random numbers twice.
 //
 //===----------------------------------------------------------------------===//
 
