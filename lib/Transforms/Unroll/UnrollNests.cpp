@@ -22,7 +22,6 @@
 #include "Analysis/CostModel.h"
 #include "Passes.h"
 #include "Transforms/Arrays/ArrayShape.h"
-#include "Transforms/Unroll/ArrayLoops.h"
 #include "Transforms/Unroll/InsertionLoop.h"
 #include "Transforms/Unroll/LoopNest.h"
 #include "Transforms/Unroll/NestCopy.h"
@@ -117,10 +116,11 @@ static SmallPtrSet<AllocaInst *, 4> findArrays(const Loop &L) {
 
 /// Copies all iterations. Returns false if the nest is too long.
 bool Nests::Nest::copy(LoopInfo &Loops, bool IfConverts) {
+  // Enough for a sort of 60 elements, which takes 8 times as long in memory.
+  constexpr unsigned MaxArrayNest = 12 * KGPU::FullUnrollThreshold;
   Copy = std::make_unique<NestCopy>(*L, Loops, IfConverts, End);
   return Copy->run(MaxIterations,
-                   KGPU::FullUnrollThreshold *
-                       (Arrays.empty() ? 1 : 2 * KGPU::ArrayLoopFactor));
+                   Arrays.empty() ? KGPU::FullUnrollThreshold : MaxArrayNest);
 }
 
 /// Whether some offsets from \p Array remain variable.
@@ -174,11 +174,15 @@ bool Nests::hasKnownTripCounts(const Loop &L) {
 /// Whether \p L indexes private arrays by other variables than the induction
 /// variables of its loops, such as a counter that runs through several loops.
 bool Nests::hasOtherIndexes(const Loop &L) {
+  Optional<KGPU::LoopNest> Nest;
   const auto IsOther = [&](Value *Index) {
     SmallPtrSet<const Loop *, 4> Inductions;
-    return isa<Instruction>(Index) &&
-           !KGPU::collectInductionLoops(SE.getSCEV(Index), Inductions) &&
-           !KGPU::LoopNest(L, Loops, SE).determines(*cast<Instruction>(Index));
+    if (!isa<Instruction>(Index) ||
+        KGPU::collectInductionLoops(SE.getSCEV(Index), Inductions))
+      return false;
+    if (!Nest)
+      Nest.emplace(L, Loops, SE);
+    return !Nest->determines(*cast<Instruction>(Index));
   };
   return any_of(L.blocks(), [&](BasicBlock *Block) {
     return any_of(*Block, [&](Instruction &I) {
