@@ -2,6 +2,7 @@
 
 #include "Transforms/Flow/FlowRegion.h"
 #include "IR/Rewrite/Words.h"
+#include "Transforms/Flow/CaseTest.h"
 #include "Transforms/Flow/FlowDiamond.h"
 #include "Transforms/Flow/SpeculativeLoads.h"
 #include "llvm/ADT/MapVector.h"
