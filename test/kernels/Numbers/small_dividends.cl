@@ -58,6 +58,11 @@ uint lehmer(uint x, uint n)
     return x;
 }
 
+uint long_remainders(ulong x)
+{
+    return x % 65537 * 3 + x % 255 * 5 + x % 2147483647 + x % 268435455 * 7 + x % 3;
+}
+
 int search(global const int *in, int key)
 {
     int low = 0, high = 15;
@@ -112,5 +117,6 @@ kernel void small_dividends(global int *out, global const int *in)
     out[12] = all_lengths(x);
     out[13] = all_lengths(-x);
     out[14] = saturation(x & 255, x >> 8 & 255, i);
-    out[15] = saturation(x & 255, -i, i);
+    out[15] = saturation(x & 255, -i, i) + long_remainders(0xffffffff00000001 * (i - 3)) +
+              long_remainders(2147483647ul * 2147483647ul * i);
 }
