@@ -9,7 +9,8 @@
 //   %v = load %a + %m      =>    %a3 = select (%m == 3), %x, %a3
 //   store %x, %a + %m            %a1 = select (%m == 1), %x, %a1
 //
-// In very short arrays, an index may be unknown: it is compared with all.
+// In loops over very short arrays, an index may be unknown: it is compared with
+// all values.
 //
 // Without this, selection sorts of a few elements run 2.5 times as long.
 //
@@ -49,12 +50,13 @@ private:
   struct Choices {
     SmallVector<int64_t, 8> Values;
     unsigned NumSelects = 0;
-    bool IsKnown = true; ///< Selects and PHIs choose between constants.
+    bool CanFollow = true; ///< Elements can be selected like the index.
+    bool HasAll = false;   ///< The variable may have any value.
 
     /// Whether to select an element in the same way as its index, instead of
     /// comparing the index.
     bool usesSelects() const {
-      return IsKnown && NumSelects <= 2 * Values.size();
+      return CanFollow && NumSelects <= 2 * Values.size();
     }
     /// The number of instructions for each component.
     int getCost(bool IsLoad) const {
