@@ -169,7 +169,13 @@ bool CallMotion::isPure(const Function &F) const {
 /// value in all iterations, and can be executed even if there are none: before
 /// the first one, the program reads another member of the same structure.
 static bool isMovableLoad(const LoadInst &Load, const Loop &L) {
-  const Value *Base = Load.getPointerOperand()->stripInBoundsConstantOffsets();
+  // An element of an array may not exist, although others do.
+  const auto *Member = dyn_cast<GEPOperator>(Load.getPointerOperand());
+  if (!Member || !Member->getSourceElementType()->isStructTy() ||
+      !Member->hasAllConstantIndices() ||
+      !cast<Constant>(*Member->idx_begin())->isNullValue())
+    return false;
+  const Value *Base = Member->getPointerOperand();
   const auto IsReadBefore = [&](const User *U) {
     return isa<LoadInst>(U) && cast<LoadInst>(U)->getParent() == L.getHeader();
   };
