@@ -399,15 +399,14 @@ void ModulePipeline::simplifyMemory() {
   if (Shape.HasWorkGroupSize)
     Passes << createAtomicCoalescePass();
   eliminateRedundantLoads();
-  if (Shape.HasLoops) {
+  if (Shape.HasLoops)
     Passes << createLICMPass();
-    if (!B.SizeLevel && !B.KeepGlobals)
-      Passes << createGuardUnswitchingPass();
-  }
   // Run before jump threading, which doesn't preserve the MemorySSA that they
   // share with the loop passes.
   if (Shape.AllowMemorySSA)
     Passes << createMemCpyOptPass() << createDeadStoreEliminationPass();
+  if (Shape.HasLoops && !B.SizeLevel && !B.KeepGlobals)
+    Passes << createGuardUnswitchingPass();
   Passes << createThreadJumpsPass();
 }
 

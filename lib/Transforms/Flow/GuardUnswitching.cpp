@@ -28,7 +28,7 @@
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
-#include "llvm/Transforms/Utils.h"
+#include "llvm/Transforms/Utils/LoopUtils.h"
 
 using namespace llvm;
 
@@ -42,12 +42,8 @@ public:
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<LoopInfoWrapperPass>();
-    AU.addRequiredID(LoopSimplifyID);
-    AU.addRequiredID(LCSSAID);
     AU.addPreserved<DominatorTreeWrapperPass>();
     AU.addPreserved<LoopInfoWrapperPass>();
-    AU.addPreservedID(LoopSimplifyID);
-    AU.addPreservedID(LCSSAID);
   }
 };
 } // namespace
@@ -112,6 +108,7 @@ bool GuardUnswitching::runOnFunction(Function &F) {
     const auto Guards = findGuards(*L);
     if (Guards.size() < MinGuards)
       continue;
+    formLCSSARecursively(*L, Tree, &Loops, /*SE=*/nullptr);
     IRBuilder<> B(L->getLoopPreheader()->getTerminator());
     Value *All = B.getTrue();
     // Some conditions may be poison where the loop wouldn't test them.
