@@ -132,7 +132,9 @@ unsigned KGPU::countSelectedConstants(Value &Index) {
       continue;
     }
     const auto *I = dyn_cast<Instruction>(Parts[N]);
-    if (N == MaxParts || !I || !isa<SelectInst, PHINode, CastInst>(I))
+    const bool IsChoice = I && (isa<SelectInst, CastInst>(I) ||
+                                (isa<PHINode>(I) && I->getNumOperands() == 1));
+    if (N == MaxParts || !IsChoice)
       return 0;
     for (Value *Operand : drop_begin(I->operands(), isa<SelectInst>(I)))
       Parts.insert(Operand);

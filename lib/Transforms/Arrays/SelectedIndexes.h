@@ -28,8 +28,9 @@ class DominatorTree;
 
 namespace KGPU {
 
-/// The number of constants that selects and PHIs choose \p Index from, or 0 if
-/// it may have other values.
+/// The number of constants that selects choose \p Index from, or 0 if it may
+/// have other values. Branches that change an index, such as that of a stack,
+/// would remain in unrolled loops, and take long to compile.
 unsigned countSelectedConstants(Value &Index);
 
 class SelectedIndexes {
