@@ -25,8 +25,9 @@
 //     if (j != i)
 //       force += attract(in[i], in[j]);
 //
-// Doesn't convert uniform branches, or branches around stores and other side
-// effects. Only changes kernels, no shaders.
+// Doesn't convert uniform branches, unless they wait for a load and skip
+// little, or branches around stores and other side effects. Only changes
+// kernels, no shaders.
 //
 // Without this, real programs run 0.2 % longer, some products of a matrix and a
 // vector twice as long, and the forces between bodies 2.3 times as long.
@@ -41,6 +42,7 @@
 #include "Transforms/Flow/FlowPasses.h"
 #include "Transforms/Flow/FlowRegion.h"
 #include "Transforms/Flow/ShortCircuits.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/DomTreeUpdater.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
@@ -91,6 +93,8 @@ public:
   bool convert(const Loop &L);
 
 private:
+  bool isWorthKeeping(const Instruction &Terminator, const Loop &L,
+                      unsigned Cost);
   bool convertDiamond(Instruction &Terminator, const Loop &L);
   bool mergeShortCircuit(BranchInst &First, const Loop &L);
   bool convertRegion(Instruction &Terminator, const Loop &L, bool OnlyShared);
@@ -124,10 +128,37 @@ bool IfConverter::convertDiamond(Instruction &Terminator, const Loop &L) {
   if (!Diamond.getJoin() || Diamond.getJoin() == L.getHeader() ||
       !L.contains(Diamond.getJoin()) ||
       Diamond.getSpeculationCost() > getMaxCost(Terminator) ||
-      Uniform.contains(Terminator))
+      isWorthKeeping(Terminator, L, Diamond.getSpeculationCost()))
     return false;
   Diamond.convertToSelects(DTU, LI);
   return true;
+}
+
+/// Whether \p V depends on a load in \p L.
+static bool isLoadedIn(const Loop &L, const Value &V) {
+  constexpr unsigned MaxValues = 16;
+  SmallSetVector<const Instruction *, MaxValues> Values;
+  const auto Add = [&](const Value *Of) {
+    if (const auto *I = dyn_cast<Instruction>(Of);
+        I && L.contains(I) && !isa<PHINode>(I))
+      Values.insert(I);
+  };
+  Add(&V);
+  for (unsigned N = 0; N != Values.size() && N != MaxValues; ++N) {
+    if (isa<LoadInst>(Values[N]))
+      return true;
+    for_each(Values[N]->operands(), Add);
+  }
+  return false;
+}
+
+/// Whether \p Terminator is uniform, and skips more than it costs. Conditions
+/// without a load are cheap, and often known after unrolling or unswitching.
+bool IfConverter::isWorthKeeping(const Instruction &Terminator, const Loop &L,
+                                 unsigned Cost) {
+  constexpr unsigned MaxUniformCost = 16;
+  return (Cost > MaxUniformCost || !isLoadedIn(L, *Terminator.getOperand(0))) &&
+         Uniform.contains(Terminator);
 }
 
 /// Whether \p Next waits for a load that no other instruction needs.
@@ -196,7 +227,7 @@ bool IfConverter::convertRegion(Instruction &Terminator, const Loop &L,
   KGPU::FlowRegion Region(Terminator, L, DTU.getDomTree());
   if (!Region.getJoin() || (OnlyShared && !Region.sharesValues()) ||
       Region.getSpeculationCost() > getMaxRegionCost(Terminator, Region) ||
-      Uniform.contains(Terminator) ||
+      isWorthKeeping(Terminator, L, Region.getSpeculationCost()) ||
       (Region.hasLoads() &&
        !(mayLoadEarly(L) && Region.hasIndependentConditions() &&
          Region.findSafeAddresses())))

@@ -129,6 +129,30 @@ end:
   ret void
 }
 
+; A short arm isn't worth waiting for a uniform condition from memory.
+; CHECK-LABEL: @chosen(
+; CHECK: select i1 %yes, i32 %more, i32 %r
+define i32 @chosen(i32 addrspace(1)* %p, i32 %n) {
+  br label %loop
+loop:
+  %j = phi i32 [ 0, %0 ], [ %next, %rest ]
+  %r = phi i32 [ 0, %0 ], [ %sum, %rest ]
+  %at = getelementptr i32, i32 addrspace(1)* %p, i32 %j
+  %y = load i32, i32 addrspace(1)* %at
+  %yes = icmp sgt i32 %y, 3
+  br i1 %yes, label %add, label %rest
+add:
+  %more = add i32 %r, %j
+  br label %rest
+rest:
+  %sum = phi i32 [ %more, %add ], [ %r, %loop ]
+  %next = add i32 %j, 1
+  %last = icmp eq i32 %next, %n
+  br i1 %last, label %end, label %loop
+end:
+  ret i32 %sum
+}
+
 ; Cases that share code become selects, too.
 ; CHECK-LABEL: @letters(
 ; CHECK: loop:

@@ -35,9 +35,9 @@ kernel void weights(global float *out, global const float *in, int n) {
   *out = sum;
 }
 
-// So are loops with a condition, if there are no remaining iterations.
+// So are loops with a condition, which becomes a select.
 // CHECK-LABEL: @conditional(
-// CHECK-COUNT-2: @llvm.kgpu.rsq
+// CHECK-COUNT-4: @llvm.kgpu.rsq
 // CHECK-NOT: @llvm.kgpu.rsq
 kernel void conditional(global float *out, global const float *in) {
   float sum = 0;
