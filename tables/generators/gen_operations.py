@@ -126,7 +126,7 @@ def base(name):
 
 
 numbers = {name: number for number, name in enumerate(functions)}
-mnemonics = {name.lower(): (number, "false") for name, number in numbers.items()}
+mnemonics = {name.lower().replace("dcl_const_reg", "dcl_constant_reg"): (number, "false") for name, number in numbers.items()}
 mnemonics.update({name: (numbers[other], "true") for name, other in aliases.items()})
 used = sorted({re.match(r"\{Attr::(\w+)", row)[1] for row in attributes} - {"None"})
 with open(out, "w") as f:

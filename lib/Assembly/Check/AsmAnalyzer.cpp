@@ -73,7 +73,7 @@ void AsmAnalyzer::finishRecords() {
   Complete("DCL_NUM_HALF_SCALAR_REGS",
            std::min(GeneralRegisters.Half, MaxGeneral));
   Complete(
-      "DCL_CONSTANT_REG_COUNT",
+      "DCL_CONST_REG_COUNT",
       divideCeil(std::max(ConstantRegisters.Full, ConstantRegisters.Half), 4));
 }
 

@@ -86,7 +86,7 @@ static constexpr DeclaredWord DeclaredWords[] = {
     WORD("METADATA_FLAGS", SECT_METADATA, KGPUShaderMetaData, Flags),
     WORD("STACK_MEM_SIZE", SECT_METADATA, KGPUShaderMetaData, StackSize),
     WORD("NUM_BARY_COORDS", SECT_METADATA, KGPUShaderMetaData, UsesBary),
-    WORD("CONSTANT_REG_COUNT", SECT_METADATA, KGPUShaderMetaData, ConstRegs),
+    WORD("CONST_REG_COUNT", SECT_METADATA, KGPUShaderMetaData, ConstRegs),
     WORD("CONSTANTRAMMODE", SECT_METADATA, KGPUShaderMetaData, ConstRamMode),
     WORD("PROGRAM_START", SECT_METADATA, KGPUShaderMetaData, EntryPC),
     WORD("NUM_FULL_SCALAR_REGS", SECT_METADATA, KGPUShaderMetaData, FullComps),

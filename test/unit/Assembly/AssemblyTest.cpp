@@ -123,7 +123,7 @@ alias.rt.f32 rt2.y, r0.x;)");
   EXPECT_FALSE(R.get("DCL_TESSELLATOR_DOMAIN"));
   EXPECT_EQ(R.get("DCL_ATTRIBUTES_ADDR"), 64u);
   EXPECT_EQ(R.get("DCL_NUM_FULL_SCALAR_REGS"), 81u);
-  EXPECT_EQ(R.get("DCL_CONSTANT_REG_COUNT"), 31u);
+  EXPECT_EQ(R.get("DCL_CONST_REG_COUNT"), 31u);
   EXPECT_EQ(R.BaseObject, std::string("ManM"));
   ASSERT_EQ(R.ImmediateBuffer.size(), 1u);
   EXPECT_EQ(R.ImmediateBuffer[0][0], 7u);
