@@ -8,6 +8,7 @@
 #include "llvm/ADT/SetVector.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Instructions.h"
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Pass.h"
@@ -65,12 +66,48 @@ static StructType *getCastStructure(const Instruction &I) {
   return OnlyCopies ? nullptr : From;
 }
 
+/// Returns the type of the numbers in \p Ty, an array.
+static const Type *getNumberType(const Type &Ty) {
+  const Type *Element = &Ty;
+  while (Element->isArrayTy())
+    Element = Element->getArrayElementType();
+  return Element;
+}
+
+/// If \p I is the address of an array whose next member has elements of the
+/// same type, returns the structure of both, or null. The program may access
+/// the members as one array through a pointer, but not by a plain index.
+static StructType *getRowStructure(const Instruction &I) {
+  const auto *Element = dyn_cast<GetElementPtrInst>(&I);
+  if (!Element || !Element->getSourceElementType()->isArrayTy())
+    return nullptr;
+  const auto *Member =
+      dyn_cast<GetElementPtrInst>(Element->getPointerOperand());
+  StructType *Structure = Member && Member->getNumIndices() == 2
+                              ? getStructure(*Member->getPointerOperandType())
+                              : nullptr;
+  if (!Structure || Member->getSourceElementType() != Structure)
+    return nullptr;
+  const uint64_t Next =
+      cast<ConstantInt>(Member->getOperand(2))->getZExtValue() + 1;
+  if (Next == Structure->getNumElements() ||
+      !Structure->getElementType(Next)->isArrayTy() ||
+      getNumberType(*Structure->getElementType(Next)) !=
+          getNumberType(*Element->getSourceElementType()))
+    return nullptr;
+  const bool IsPlain = all_of(I.users(), [&](const User *U) {
+    return isa<LoadInst, GetElementPtrInst>(U) || getPointerOperand(U) == &I;
+  });
+  return IsPlain ? nullptr : Structure;
+}
+
 bool RecordFlatStructures::runOnModule(Module &M) {
   SmallSetVector<StructType *, 4> Flat;
   for (const Function &F : M)
     for (const Instruction &I : instructions(F))
-      if (StructType *Ty = getCastStructure(I))
-        Flat.insert(Ty);
+      for (StructType *Ty : {getCastStructure(I), getRowStructure(I)})
+        if (Ty)
+          Flat.insert(Ty);
   if (Flat.empty())
     return false;
   NamedMDNode &List = *M.getOrInsertNamedMetadata(KGPU::Mark::FlatStructures);

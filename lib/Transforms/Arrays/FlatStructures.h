@@ -7,8 +7,12 @@
 //
 // InstCombine replaces the cast with the address of the first member, so that
 // p[i] looks like s.m[i]. Before that, a pass records the types of such
-// structures. An index into an array in any other structure remains in that
-// array.
+// structures, and of those with several arrays of the same type if the program
+// keeps the address of one:
+//
+//   struct { float x[4], y[4]; } rows;   float *p = rows.x;   p[4 * j + i]
+//
+// An index into an array in any other structure remains in that array.
 //
 //===----------------------------------------------------------------------===//
 
