@@ -170,8 +170,10 @@ bool Versions::canHoist(Value &V, const Instruction &Before,
   auto *I = dyn_cast<Instruction>(&V);
   if (!I || I->getParent() != Before.getParent() || I->comesBefore(&Before))
     return true;
-  return Depth != MaxDepth && isa<BinaryOperator, CastInst>(I) &&
-         !I->isIntDivRem() && all_of(I->operands(), [&](Value *Operand) {
+  return Depth != MaxDepth &&
+         ((isa<BinaryOperator, CastInst>(I) && !I->isIntDivRem()) ||
+          isSameForDispatch(*I)) &&
+         all_of(I->operands(), [&](Value *Operand) {
            return canHoist(*Operand, Before, Depth + 1);
          });
 }
@@ -189,8 +191,9 @@ Versions::Versions(BasicBlock &Block) {
   constexpr unsigned MaxRemainders = 32;
   for (Instruction &I : Block)
     if (Remainders.size() != MaxRemainders && isCandidate(I) &&
-        (Remainders.empty() ||
-         canHoist(*I.getOperand(0), *Remainders.front(), 0)))
+        (Remainders.empty() || all_of(I.operands(), [&](Value *Operand) {
+           return canHoist(*Operand, *Remainders.front(), 0);
+         })))
       Remainders.insert(cast<BinaryOperator>(&I));
 }
 
@@ -200,9 +203,8 @@ Versions::Versions(BasicBlock &Block) {
 
 namespace {
 /// Dividends of the same divisor that only differ by constants. If they are
-/// computed around an index that is less than the divisor, as by i - 1 + n and
-/// i
-/// + 1, the condition tests this index.
+/// computed around an index that is less than the divisor, as i - 1 + n and i +
+/// 1 are, the condition tests this index.
 struct DividendGroup {
   bool IsCentered = false;
   int64_t First = INT64_MAX, Last = INT64_MIN;
@@ -270,7 +272,8 @@ void Versions::create() {
   SmallVector<Dividend, 8> Dividends;
   MapVector<Key, bool> Centers;
   for (BinaryOperator *I : Remainders) {
-    hoist(*I->getOperand(0), *First);
+    for (Value *Operand : I->operands())
+      hoist(*Operand, *First);
     const Dividend X(*I);
     Dividends.push_back(X);
     Centers[{X.Center, X.Divisor, X.IsSigned}] |= X.AddsDivisor && X.Offset;

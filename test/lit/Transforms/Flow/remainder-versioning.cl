@@ -21,3 +21,17 @@ kernel void random(global uint *out, uint n) {
   uint i = get_global_id(0);
   out[i] = (out[i] * 13 + 7) % n;
 }
+
+// The second divisor is only known after the barrier, but doesn't depend on it.
+// CHECK-LABEL: @after_barrier(
+// CHECK: br i1
+// CHECK: urem
+// CHECK: urem
+// CHECK: llvm.kstr.barrier
+// CHECK: ret
+kernel void after_barrier(global int *out, uint n) {
+  uint i = get_global_id(0);
+  out[(i + 1) % n] = 1;
+  barrier(CLK_GLOBAL_MEM_FENCE);
+  out[(i + 3) % (uint)get_global_size(0)] += 3;
+}
