@@ -165,6 +165,14 @@ bool InsertionLoop::isLastIndex(Value &V, ScalarEvolution &SE) const {
 
 /// Finds the stores of the new elements, before any other access to memory.
 bool InsertionLoop::findInsertions(ScalarEvolution &SE) {
+  // They move above a branch around the loop, so no element may be loaded
+  // between that branch and the loop.
+  if (Entry != Before && any_of(*Before, [this](const Instruction &I) {
+        const AllocaInst *Array =
+            getLoadStorePointerOperand(&I) ? getArray(I) : nullptr;
+        return Array && movesElementsOf(*Array);
+      }))
+    return false;
   const auto IsLastIndex = [&](const PHINode &Phi) {
     return Phi.getIncomingValueForBlock(Test) == Index &&
            isLastIndex(*Phi.getIncomingValueForBlock(Bound), SE);
