@@ -283,9 +283,10 @@ Value *KGPU::expandPower(CallInst &Call, ScalarEvolution &SE) {
         match(Exponent, m_UIToFP(m_Value(Whole)))))
     return nullptr;
   const APInt Max = SE.getUnsignedRangeMax(SE.getSCEV(Whole));
-  return Max.ult(MaxExponent) ? emitVariablePower(B, Call.getArgOperand(0),
-                                                  Whole, Max.getZExtValue())
-                              : nullptr;
+  // A signed comparison is 0 or -1.
+  if (Max.uge(MaxExponent) || (Max.isNegative() && !isa<UIToFPInst>(Exponent)))
+    return nullptr;
+  return emitVariablePower(B, Call.getArgOperand(0), Whole, Max.getZExtValue());
 }
 
 const Value *KGPU::getExponent(const CallInst &Call) {
