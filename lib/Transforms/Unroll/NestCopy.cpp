@@ -357,7 +357,7 @@ bool KGPU::NestCopy::run(unsigned MaxIterations, unsigned Max) {
                 [&](BasicBlock *Exit) { return !Pending[Exit].empty(); });
 }
 
-void KGPU::NestCopy::replaceLoop(ScalarEvolution &SE, DominatorTree &DT,
+bool KGPU::NestCopy::replaceLoop(ScalarEvolution &SE, DominatorTree &DT,
                                  AssumptionCache &Assumptions) {
   SE.forgetAllLoops();
   SmallVector<BasicBlock *, 4> Exits;
@@ -372,9 +372,18 @@ void KGPU::NestCopy::replaceLoop(ScalarEvolution &SE, DominatorTree &DT,
   Before->getTerminator()->replaceUsesOfWith(L.getHeader(), Created[0]);
 
   Loop *Parent = L.getParentLoop();
-  for (BasicBlock *Block : Created) {
-    if (Parent)
-      Parent->addBasicBlockToLoop(Block, Loops);
+  bool LeavesParent = false;
+  // Their successors first: iterations that are known to end the loops around
+  // the nest aren't part of these any more.
+  for (BasicBlock *Block : reverse(Created)) {
+    Loop *Around = nullptr;
+    for (const BasicBlock *To : successors(Block))
+      if (Loop *Next = Loops.getLoopFor(To);
+          Next && (!Around || Around->contains(Next)))
+        Around = Next;
+    if (Around)
+      Around->addBasicBlockToLoop(Block, Loops);
+    LeavesParent |= Around != Parent;
     for (Instruction &I : *Block)
       if (auto *Assume = dyn_cast<AssumeInst>(&I))
         Assumptions.registerAssumption(Assume);
@@ -390,4 +399,5 @@ void KGPU::NestCopy::replaceLoop(ScalarEvolution &SE, DominatorTree &DT,
   Loops.destroy(&L);
   DeleteDeadBlocks(Old, /*DTU=*/nullptr, /*KeepOneInputPHIs=*/true);
   DT.recalculate(*Before->getParent());
+  return LeavesParent;
 }

@@ -51,8 +51,9 @@ public:
   /// or if the copy has more than \p MaxSize instructions, without accesses to
   /// private variables.
   bool run(unsigned MaxIterations, unsigned MaxSize);
-  /// Replaces the loop with the copy.
-  void replaceLoop(ScalarEvolution &SE, DominatorTree &DT,
+  /// Replaces the loop with the copy. Returns true if the loops around it may
+  /// no longer be in simplified and LCSSA form.
+  bool replaceLoop(ScalarEvolution &SE, DominatorTree &DT,
                    AssumptionCache &Assumptions);
 
   /// The number of instructions in the copy, with these accesses.

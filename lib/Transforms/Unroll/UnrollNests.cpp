@@ -33,6 +33,7 @@
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/Module.h"
+#include "llvm/Transforms/Utils/LoopSimplify.h"
 #include "llvm/Transforms/Utils/LoopUtils.h"
 
 using namespace llvm;
@@ -284,8 +285,16 @@ void Nests::refine() {
 }
 
 bool Nests::replace(AssumptionCache &Assumptions) {
+  bool ChangesForm = false;
   for (const Nest &N : Found)
-    N.Copy->replaceLoop(SE, DT, Assumptions);
+    ChangesForm |= N.Copy->replaceLoop(SE, DT, Assumptions);
+  // Only now, since the copies refer to the PHIs at the exits.
+  if (ChangesForm)
+    for (Loop *L : Loops) {
+      simplifyLoop(L, &DT, &Loops, &SE, &Assumptions, /*MSSAU=*/nullptr,
+                   /*PreserveLCSSA=*/false);
+      formLCSSARecursively(*L, DT, &Loops, &SE);
+    }
   return !Found.empty();
 }
 
