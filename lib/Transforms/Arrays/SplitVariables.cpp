@@ -32,6 +32,8 @@
 
 using namespace llvm;
 
+static constexpr int64_t WordSize = 4;
+
 namespace {
 class SplitVariables : public FunctionPass {
 public:
@@ -47,6 +49,7 @@ public:
 /// Bytes of a variable, from Begin up to End.
 struct Bytes {
   int64_t Begin = 0, End = 0;
+  Align Alignment = {}; ///< The highest that any access to them needs.
 
   bool empty() const { return Begin >= End; }
   bool operator==(const Bytes &Other) const {
@@ -55,7 +58,8 @@ struct Bytes {
   void add(const Bytes &Other) {
     *this = empty()
                 ? Other
-                : Bytes{std::min(Begin, Other.Begin), std::max(End, Other.End)};
+                : Bytes{std::min(Begin, Other.Begin), std::max(End, Other.End),
+                        std::max(Alignment, Other.Alignment)};
   }
 };
 
@@ -90,6 +94,12 @@ struct LongAccess {
 
 /// Consecutive bytes that get a variable of their own.
 struct Part {
+  /// The first byte of the variable. Those before the range are padding, so
+  /// that accesses remain aligned.
+  int64_t getStart() const {
+    return alignDown(Range.Begin, Range.Alignment.value());
+  }
+
   Bytes Range;
   bool HasVariable = false; ///< Has accesses with variable offsets.
   AllocaInst *Variable = nullptr;
@@ -100,7 +110,11 @@ public:
   VariableSplitter(AllocaInst &Variable, const KGPU::FlatStructures &Flat)
       : Variable(Variable), Flat(Flat),
         Layout(Variable.getModule()->getDataLayout()),
-        All{0, int64_t(Layout.getTypeAllocSize(Variable.getAllocatedType()))} {}
+        All{0, int64_t(Layout.getTypeAllocSize(Variable.getAllocatedType())),
+            std::min(
+                Variable.getAlign(),
+                std::max(Align(WordSize), Layout.getABITypeAlign(
+                                              Variable.getAllocatedType())))} {}
   /// Whether accesses with variable indexes leave a part of the variable.
   bool canSplit();
   void split();
@@ -111,7 +125,8 @@ private:
   bool visitCall(Use &U, const Position &At, Bytes *Group);
   bool visitJoin(Use &U, const Position &At, Bytes *Group);
   Position advance(const GEPOperator &Address, const Position &From) const;
-  void access(Use &U, const Position &At, uint64_t Size, Bytes *Group);
+  void access(Use &U, const Position &At, uint64_t Size, Align Alignment,
+              Bytes *Group);
   bool isDerived(const Value *Pointer) const;
 
   void findParts();
@@ -172,8 +187,10 @@ Position VariableSplitter::advance(const GEPOperator &Address,
       const auto *Array = dyn_cast<ArrayType>(Structure->getElementType(N));
       if (At.isConstant() && Array && Array->getNumElements() > 1 &&
           !Flat.contain(*Structure))
-        At.Limit = {At.First, At.First + int64_t(Layout.getTypeAllocSize(
-                                             Structure->getElementType(N)))};
+        At.Limit = {At.First,
+                    At.First + int64_t(Layout.getTypeAllocSize(
+                                   Structure->getElementType(N))),
+                    All.Alignment};
       continue;
     }
     const int64_t Size = Layout.getTypeAllocSize(Step.getIndexedType());
@@ -201,13 +218,15 @@ Position VariableSplitter::advance(const GEPOperator &Address,
 /// Records an access of \p Size bytes at \p At. \p Group has the bytes that
 /// operand of a root accesses, or is null if \p U is a root.
 void VariableSplitter::access(Use &U, const Position &At, uint64_t Size,
-                              Bytes *Group) {
+                              Align Alignment, Bytes *Group) {
   if (!Group) {
-    Roots.push_back({&U, At.First, {At.First, At.First + int64_t(Size)}});
+    Roots.push_back(
+        {&U, At.First, {At.First, At.First + int64_t(Size), Alignment}});
     return;
   }
   const Bytes Accessed = {std::max(At.First, At.Limit.Begin),
-                          std::min(At.Last + int64_t(Size), At.Limit.End)};
+                          std::min(At.Last + int64_t(Size), At.Limit.End),
+                          Alignment};
   Group->add(Accessed.empty() ? At.Limit : Accessed);
 }
 
@@ -223,13 +242,15 @@ bool VariableSplitter::visitUser(Use &U, const Position &At, Bytes *Group) {
   auto &User = *cast<Instruction>(U.getUser());
   switch (User.getOpcode()) {
   case Instruction::Load:
-    access(U, At, Layout.getTypeStoreSize(User.getType()), Group);
-    return cast<LoadInst>(User).isSimple();
-  case Instruction::Store:
-    access(U, At, Layout.getTypeStoreSize(User.getOperand(0)->getType()),
+  case Instruction::Store: {
+    Type *Ty = getLoadStoreType(&User);
+    // The pointer may be known to have a higher alignment than the type needs.
+    access(U, At, Layout.getTypeStoreSize(Ty),
+           std::min(getLoadStoreAlignment(&User), Layout.getABITypeAlign(Ty)),
            Group);
-    return cast<StoreInst>(User).isSimple() &&
-           U.getOperandNo() == StoreInst::getPointerOperandIndex();
+    return !User.isVolatile() && !User.isAtomic() &&
+           U.get() == getPointerOperand(&User);
+  }
   case Instruction::Call:
     return visitCall(U, At, Group);
   case Instruction::PHI:
@@ -281,7 +302,10 @@ bool VariableSplitter::visitCall(Use &U, const Position &At, Bytes *Group) {
       Copy && getUnderlyingObject(Copy->getRawSource(), /*MaxLookup=*/0) ==
                   getUnderlyingObject(Copy->getRawDest(), /*MaxLookup=*/0);
   if (Group || IsWithin || !Size)
-    access(U, At, Size, Group);
+    access(U, At, Size,
+           std::min(Memory->getParamAlign(U.getOperandNo()).valueOrOne(),
+                    Align(WordSize)),
+           Group);
   else
     LongAccesses.push_back(
         {Memory, Copy && U.getOperandNo() == 1, {At.First, At.First + Size}});
@@ -338,7 +362,6 @@ void VariableSplitter::findParts() {
     }
   }
   // Copies transfer whole words faster.
-  constexpr int64_t WordSize = 4;
   if (!LongAccesses.empty())
     for (unsigned N = 0; N != Parts.size(); ++N)
       Parts[N].Range.End = std::min<int64_t>(
@@ -381,8 +404,7 @@ bool VariableSplitter::canSplit() {
   if (Parts.empty() || Parts.front().Range.Begin < 0 ||
       Parts.back().Range.End > All.End)
     return false;
-  return Parts.size() > 1 ||
-         Parts[0].Range.End - Parts[0].Range.Begin < All.End;
+  return Parts.size() > 1 || Parts[0].Range.End - Parts[0].getStart() < All.End;
 }
 
 /// Returns the type of the member or elements at \p Range, or else an array.
@@ -412,7 +434,6 @@ Type *VariableSplitter::getType(const Bytes &Range) const {
       break;
     }
   }
-  constexpr int64_t WordSize = 4;
   LLVMContext &Context = Variable.getContext();
   return Range.Begin % WordSize == 0 && Size % WordSize == 0
              ? ArrayType::get(Type::getInt32Ty(Context), Size / WordSize)
@@ -424,10 +445,10 @@ Type *VariableSplitter::getType(const Bytes &Range) const {
 Value *VariableSplitter::getAddress(IRBuilder<> &B, const Part &P,
                                     int64_t Offset, Type *Ty) const {
   Value *Address = P.Variable;
-  if (Offset != P.Range.Begin) {
+  if (Offset != P.getStart()) {
     Type *Element = P.Variable->getAllocatedType();
     APInt Distance(Layout.getIndexTypeSizeInBits(P.Variable->getType()),
-                   Offset - P.Range.Begin, /*isSigned=*/true);
+                   Offset - P.getStart(), /*isSigned=*/true);
     SmallVector<Value *, 4> Indexes;
     for (const APInt &Index : Layout.getGEPIndicesForOffset(Element, Distance))
       Indexes.push_back(B.getInt32(Index.getSExtValue()));
@@ -487,7 +508,7 @@ void VariableSplitter::splitAccess(const LongAccess &Access) {
       continue;
     Value *Mine = getAddress(B, P, Begin, B.getInt8PtrTy());
     const Align MyAlign =
-        commonAlignment(P.Variable->getAlign(), Begin - P.Range.Begin);
+        commonAlignment(P.Variable->getAlign(), Begin - P.getStart());
     if (!Copy) {
       B.CreateMemSet(Mine, cast<MemSetInst>(Access.Call)->getValue(),
                      End - Begin, MyAlign);
@@ -515,9 +536,10 @@ void VariableSplitter::splitAccess(const LongAccess &Access) {
 void VariableSplitter::split() {
   IRBuilder<> B(&Variable);
   for (Part &P : Parts) {
-    P.Variable = B.CreateAlloca(getType(P.Range), nullptr, Variable.getName());
-    P.Variable->setAlignment(
-        commonAlignment(Variable.getAlign(), P.Range.Begin));
+    const int64_t Start = P.getStart();
+    P.Variable = B.CreateAlloca(getType({Start, P.Range.End}), nullptr,
+                                Variable.getName());
+    P.Variable->setAlignment(commonAlignment(Variable.getAlign(), Start));
   }
   // The incoming values of a PHI, which are the same for each edge of a block.
   DenseMap<const Value *, Value *> Incoming;

@@ -5,6 +5,7 @@ target triple = "kgpu"
 
 %stack = type { i32, [16 x i32] }
 %flat = type { [4 x i32], [4 x i32] }
+%odd = type { i8, [7 x i8], i32, i32 }
 
 ; CHECK-LABEL: @member(
 ; CHECK: alloca [16 x i32]
@@ -84,5 +85,24 @@ exit:
 
 declare void @llvm.memcpy.p0i8.p0i8.i32(i8*, i8*, i32, i1)
 
-!kgpu.flat.structures = !{!0}
+; The variable of the bytes from an odd offset on has padding, so that the word after them remains aligned.
+; CHECK-LABEL: @odd(
+; CHECK: alloca [3 x i32], align 4
+; CHECK-NOT: alloca
+; CHECK: ret i32
+define i32 @odd(i32 %i) {
+  %s = alloca %odd, align 4
+  %first = getelementptr %odd, %odd* %s, i32 0, i32 0
+  store i8 1, i8* %first
+  %bytes = getelementptr %odd, %odd* %s, i32 0, i32 1, i32 0
+  %low = and i32 %i, 7
+  %p = getelementptr i8, i8* %bytes, i32 %low
+  store i8 5, i8* %p
+  %q = getelementptr %odd, %odd* %s, i32 0, i32 2
+  %x = load i32, i32* %q, align 4
+  ret i32 %x
+}
+
+!kgpu.flat.structures = !{!0, !1}
 !0 = !{%flat undef}
+!1 = !{%odd undef}
