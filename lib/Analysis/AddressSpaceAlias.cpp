@@ -85,8 +85,11 @@ private:
     const MDNode *Scopes = Load.AATags.Scope, *Others = Store.AATags.NoAlias;
     return Scopes && Others &&
            any_of(Scopes->operands(), [&](const MDOperand &Scope) {
-             const auto *Name =
-                 dyn_cast<MDString>(cast<MDNode>(Scope)->getOperand(0));
+             const MDNode *Domain =
+                 AliasScopeNode(cast<MDNode>(Scope)).getDomain();
+             const auto *Name = Domain && Domain->getNumOperands() > 1
+                                    ? dyn_cast<MDString>(Domain->getOperand(1))
+                                    : nullptr;
              return Name && Name->getString() == KGPU::Mark::CheckedRange &&
                     is_contained(Others->operands(), Scope);
            });

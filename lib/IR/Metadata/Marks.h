@@ -67,9 +67,9 @@ constexpr char KeepsLoads[] = "kgpu-keeps-loads";
 
 // Of instructions.
 
-/// The name of alias scopes. A load in such a scope doesn't access the memory
-/// of stores that name the scope as one that they don't alias, also in other
-/// iterations.
+/// The name of a domain of alias scopes. A load in such a scope doesn't access
+/// the memory of stores that name the scope as one that they don't alias, also
+/// in other iterations of the same execution of the loop.
 constexpr char CheckedRange[] = "kgpu.checked.range";
 /// A fence or atomic operation that has to wait for earlier accesses.
 constexpr char SyncForGlobalFence[] = "need.sync.for.global.fence";

@@ -25,7 +25,7 @@ public:
   const SCEV *getLength(Type &Address);
 
 private:
-  bool isCovered(const Loop &Around, const SCEV &Step) const;
+  bool isCovered(const Loop &Around, const SCEV &Step, const SCEV &Count) const;
 
   const Instruction &Access;
   const Loop &L;
@@ -39,14 +39,23 @@ private:
 
 /// Whether the loop accesses all addresses that it computes, so that the length
 /// is less than that of the address space. Long steps could wrap between
-/// buffers of 2 GB each.
-bool RangeBuilder::isCovered(const Loop &Around, const SCEV &Step) const {
+/// buffers of 2 GB each. A loop that overwrites its limit may end early, so
+/// that limits that were loaded just before it prove nothing.
+bool RangeBuilder::isCovered(const Loop &Around, const SCEV &Step,
+                             const SCEV &Count) const {
   constexpr uint64_t MaxStep = 4096;
+  const auto IsLoaded = [this](const SCEV *S) {
+    const auto *Unknown = dyn_cast<SCEVUnknown>(S);
+    const auto *Load =
+        Unknown ? dyn_cast<LoadInst>(Unknown->getValue()) : nullptr;
+    return Load && Load->getParent() == L.getLoopPreheader();
+  };
   const BasicBlock *Latch = Around.getLoopLatch();
   return Latch && Latch == Around.getExitingBlock() &&
          (Access.getParent() == Latch || Around.getNumBlocks() == 1) &&
          (SE.getTypeSizeInBits(Step.getType()) == LengthBits ||
-          SE.getUnsignedRangeMax(&Step).ule(MaxStep));
+          SE.getUnsignedRangeMax(&Step).ule(MaxStep)) &&
+         !SCEVExprContains(&Count, IsLoaded);
 }
 
 const SCEV *RangeBuilder::getLow(const SCEV *Address) {
@@ -69,7 +78,7 @@ const SCEV *RangeBuilder::getLow(const SCEV *Address) {
   Moves.push_back({Distance, Count});
   MaxLength += SE.getUnsignedRangeMax(Distance).zext(MaxLength.getBitWidth()) *
                SE.getUnsignedRangeMax(Count).zext(MaxLength.getBitWidth());
-  IsCovered &= isCovered(*Moving->getLoop(), *Distance);
+  IsCovered &= isCovered(*Moving->getLoop(), *Distance, *Count);
   return SE.getAddExpr(Low, SE.getMulExpr(Down, SE.getTruncateOrZeroExtend(
                                                     Count, Down->getType())));
 }

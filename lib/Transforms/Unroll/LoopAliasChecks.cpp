@@ -479,8 +479,13 @@ void LoopVersioner::markStreams() {
   LLVMContext &Context = L.getHeader()->getContext();
   MDBuilder B(Context);
   MDNode *Scopes = MDNode::get(
-      Context, B.createAliasScope(KGPU::Mark::CheckedRange,
-                                  B.createAnonymousAliasScopeDomain()));
+      Context, B.createAnonymousAliasScope(B.createAnonymousAliasScopeDomain(
+                   KGPU::Mark::CheckedRange)));
+  // The next execution may load what this one stores. The declaration lets the
+  // unroller give each copy of the loop a scope of its own.
+  if (L.getParentLoop())
+    IRBuilder<>(L.getLoopPreheader()->getTerminator())
+        .CreateNoAliasScopeDeclaration(Scopes);
   const auto Add = [&](Instruction &I, unsigned Kind) {
     I.setMetadata(Kind, MDNode::concatenate(I.getMetadata(Kind), Scopes));
   };

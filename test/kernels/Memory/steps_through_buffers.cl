@@ -1,0 +1,13 @@
+// Loops whose stores change what later executions of the loop load, and where the loop ends.
+kernel void copy_steps(global uchar *to, global const uchar *from) {
+#pragma unroll
+  for (int i = 0; i < 4; i++)
+    for (int j = 0; j < 9; j++)
+      to[(i + 1) * 9 + j] = from[i * 9 + j] * 2 + 1;
+}
+
+kernel void overwrite_limit(global int *to, global int *limit) {
+  limit[20] = 0x40000002;
+  for (int i = 0; i < limit[20]; i++)
+    to[i] = 5;
+}
