@@ -38,6 +38,10 @@ struct AccessRange {
   static Optional<AccessRange> get(const Instruction &Access, const Loop &L,
                                    ScalarEvolution &SE);
 
+  bool operator==(const AccessRange &Other) const {
+    return Low == Other.Low && Length == Other.Length && Size == Other.Size;
+  }
+
   /// Extends the range to \p Other if both have the same length and a constant
   /// distance of a few bytes.
   bool merge(const AccessRange &Other, ScalarEvolution &SE);

@@ -378,8 +378,7 @@ void LoopVersioner::findStreams() {
         getUnderlyingObject(From) == getUnderlyingObject(To))
       return false;
     if (none_of(Needed, [&](auto &Known) {
-          return Known.first.Low == Stored->Low &&
-                 Known.second.merge(*Range, SE);
+          return Known.first == *Stored && Known.second.merge(*Range, SE);
         }))
       Needed.push_back({*Stored, *Range});
     return true;

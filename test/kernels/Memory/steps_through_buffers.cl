@@ -11,3 +11,12 @@ kernel void overwrite_limit(global int *to, global int *limit) {
   for (int i = 0; i < limit[20]; i++)
     to[i] = 5;
 }
+
+// The second store reaches further than the first one, which starts at the same address.
+kernel void store_at_two_strides(global int *to, global const int *from, int n) {
+  for (int i = 0; i < n; i++) {
+    const int x = from[n + 1 + i];
+    to[i] = x;
+    to[8 * i] = x * 3;
+  }
+}
