@@ -1,4 +1,4 @@
-//===- WindowLoops.cpp - Trip counts of loops between related limits ------===//
+//===- WindowLoops.cpp - Trip counts of window loops ----------------------===//
 
 #include "Analysis/WindowLoops.h"
 #include "llvm/Analysis/LoopInfo.h"

@@ -1,5 +1,4 @@
-//===- WindowLoops.h - Trip counts of loops between related limits -*- C++
-//-*-===//
+//===- WindowLoops.h - Trip counts of window loops --------------*- C++ -*-===//
 //
 // Matches loops whose first and last value are constants, or the same variable
 // plus constants, such as the loop over the window around a pixel:

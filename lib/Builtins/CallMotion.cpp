@@ -11,11 +11,11 @@
 // If the arguments only change in an inner loop, computes all its results once,
 // before the outer loop:
 //
-//   for (y = 0; y < 8; y++)             for (x = 0; x < 8; x++) t[x] = f(x *
-//   a);
-//     for (x = 0; x < 8; x++)      =>   for (y = 0; y < 8; y++)
-//       s += f(x * a) * ...;              for (x = 0; x < 8; x++) s += t[x] *
-//       ...;
+//   for (y = 0; y < 8; y++)             for (x = 0; x < 8; x++)
+//     for (x = 0; x < 8; x++)      =>     t[x] = cos(x * a);
+//       s += cos(x * a) * p[y];         for (y = 0; y < 8; y++)
+//                                         for (x = 0; x < 8; x++)
+//                                           s += t[x] * p[y];
 //
 // Functions of the program are inlined here if a call in them can move only
 // then, or if that makes an exponent constant. Sines and cosines of the same

@@ -5,9 +5,9 @@
 // 28 exchanges for 8 elements. Replaces them by the merge exchange sort of
 // Batcher, which needs 19, without those that the program doesn't use:
 //
-//   lo = min(a, b), hi = max(a, b), x = min(hi, c)     =>  the same median of
-//   3, median = max(lo, x)                                    or a shorter one
-//   of 9
+//   l = min(a, b), h = max(a, b)             l = min(a, b), h = max(a, b)
+//   m = min(h, c), top = max(h, c)     =>    m = min(h, c)
+//   low = min(l, m), median = max(l, m)      median = max(l, m)
 //
 // A value is an element of the sorted list if that holds for all inputs of
 // zeros and ones (the 0-1 principle). Floating-point numbers have no such

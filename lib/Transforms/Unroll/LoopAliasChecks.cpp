@@ -9,13 +9,12 @@
 // - can load the elements of several iterations at once, after unrolling:
 //   Mark::CheckedRange tells alias analysis about these.
 //
-//   for (int i = 0; i < n; i++)          if (&c[j] is outside of a[...],
-//   b[...])
-//     c[j] += a[i] * b[i * n + j];         for (...)
+//   for (int i = 0; i < n; i++)          if (c[j] is neither in a nor in b)
+//     c[j] += a[i] * b[i * n + j];         for (int i = 0; i < n; i++)
 //                                      =>    s += a[i] * b[i * n + j];
 //                                          c[j] = s;
 //                                        else
-//                                          ...
+//                                          the loop as it was
 //
 // Loads from addresses that aren't linear, such as x[column[i]], are compared
 // with the address of the sum in each iteration instead.

@@ -4,8 +4,7 @@
 // select for -0.0 and NaNs. Most uses make no difference between them:
 //
 //   d = x - y;  sum += d < 0 ? -d : d;       sum + -0.0 is sum + 0.0
-//   v = v < 0 ? 0 : v;  byte = (uchar)v;     the conversion of a NaN is
-//   undefined
+//   v = v < 0 ? 0 : v;  byte = (uchar)v;     (uchar)NaN is undefined
 //
 // Without this, such sums of absolute differences run 1.4 times as long.
 //
