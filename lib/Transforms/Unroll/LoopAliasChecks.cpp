@@ -42,6 +42,7 @@
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/MDBuilder.h"
+#include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 #include "llvm/Transforms/Utils/Cloning.h"
 #include "llvm/Transforms/Utils/LoopUtils.h"
@@ -49,6 +50,7 @@
 #include "llvm/Transforms/Utils/ScalarEvolutionExpander.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 using KGPU::AccessRange;
 
 namespace {
@@ -273,15 +275,18 @@ static unsigned getAddressSpace(const Instruction &Access) {
 
 /// Whether \p I is a load that returns either all bytes of the sum or none.
 static bool isGather(const Instruction &I, const Instruction &SumAccess) {
+  const DataLayout &Layout = I.getModule()->getDataLayout();
   const auto GetType = [](const Instruction &Access) {
     return getLoadStoreType(const_cast<Instruction *>(&Access));
   };
   const auto IsAligned = [&](const Instruction &Access) {
     return getLoadStoreAlignment(const_cast<Instruction *>(&Access)) >=
-           I.getModule()->getDataLayout().getTypeStoreSize(GetType(I));
+           Layout.getTypeStoreSize(GetType(I));
   };
-  return isa<LoadInst>(I) && GetType(I) == GetType(SumAccess) && IsAligned(I) &&
-         IsAligned(SumAccess);
+  return isa<LoadInst>(I) &&
+         CastInst::isBitOrNoopPointerCastable(GetType(SumAccess), GetType(I),
+                                              Layout) &&
+         IsAligned(I) && IsAligned(SumAccess);
 }
 
 /// Finds the ranges that may overlap with the invariant address of \p Own.
@@ -531,17 +536,56 @@ void LoopVersioner::storeLast(const Sum &S, SSAUpdater &SSA, LoadInst &First) {
   }
 }
 
+/// Emits a condition that is true if \p Gather accesses \p Address. Compares
+/// the index with a value from before the loop if possible, which takes a
+/// single instruction even with 64-bit pointers.
+static Value *createIsEqual(const LoadInst &Gather, Value &Address,
+                            Instruction &Before, IRBuilder<> &B) {
+  Value *From = const_cast<Value *>(Gather.getPointerOperand());
+  const Module &M = *Gather.getModule();
+  const DataLayout &Layout = M.getDataLayout();
+  const uint64_t Size = Layout.getTypeAllocSize(Gather.getType());
+  const auto *GEP = dyn_cast<GetElementPtrInst>(From);
+  const auto *Start =
+      GEP ? dyn_cast<Instruction>(GEP->getPointerOperand()) : nullptr;
+  if (!GEP || GEP->getNumIndices() != 1 || !GEP->isInBounds() || Start ||
+      Layout.getTypeAllocSize(GEP->getSourceElementType()) != Size ||
+      !isPowerOf2_64(Size))
+    return B.CreateICmpEQ(From, B.CreateBitCast(&Address, From->getType()));
+  IRBuilder<> Early(&Before);
+  Type *T = Layout.getIntPtrType(From->getType());
+  Value *Distance = Early.CreateSub(
+            Early.CreatePtrToInt(&Address, T),
+            Early.CreatePtrToInt(const_cast<Value *>(GEP->getPointerOperand()),
+                                 T)),
+        *Index = GEP->getOperand(1);
+  Value *Narrow;
+  // The index of an access is less than 2^31: a buffer has at most 4 GB.
+  if (Size >= 2 && match(Index, m_ZExtOrSExt(m_Value(Narrow))) &&
+      Narrow->getType()->isIntegerTy(32) && T->isIntegerTy(64) &&
+      !M.getNamedMetadata(KGPU::Mark::LargeBuffers)) {
+    Value *Wide = Early.CreateAShr(Distance, Log2_64(Size)),
+          *Expected = Early.CreateTrunc(Wide, Narrow->getType()),
+          *Fits = Early.CreateICmpEQ(
+              Early.CreateIntCast(Expected, T, isa<SExtInst>(Index)), Wide);
+    return B.CreateICmpEQ(
+        Narrow, Early.CreateSelect(Fits, Expected,
+                                   Early.getInt32(uint32_t(INT32_MIN))));
+  }
+  return B.CreateICmpEQ(
+      B.CreateShl(B.CreateSExtOrTrunc(Index, T), Log2_64(Size)), Distance);
+}
+
 /// Replaces the result of \p Gather with that of a new access to the sum if
 /// both have the same address.
-static void forwardSum(LoadInst &Gather, Sum &S) {
+static void forwardSum(LoadInst &Gather, Sum &S, Instruction &Before) {
   IRBuilder<> B(Gather.getNextNode());
-  LoadInst *Current =
-      B.CreateAlignedLoad(Gather.getType(), S.Address, Gather.getAlign());
-  auto *Result = cast<Instruction>(B.CreateSelect(
-      B.CreateICmpEQ(
-          Gather.getPointerOperand(),
-          B.CreateBitCast(S.Address, Gather.getPointerOperandType())),
-      Current, UndefValue::get(Gather.getType())));
+  LoadInst *Current = B.CreateAlignedLoad(getLoadStoreType(S.Accesses[0]),
+                                          S.Address, Gather.getAlign());
+  auto *Result = cast<Instruction>(
+      B.CreateSelect(createIsEqual(Gather, *S.Address, Before, B),
+                     B.CreateBitOrPointerCast(Current, Gather.getType()),
+                     UndefValue::get(Gather.getType())));
   Gather.replaceAllUsesWith(Result);
   Result->setOperand(2, &Gather);
   S.Accesses.push_back(Current);
@@ -560,7 +604,7 @@ void LoopVersioner::promote(Sum &S) {
                                            S.Address, Alignment, "sum");
   First->setAAMetadata(Metadata);
   for (LoadInst *Gather : S.Gathers)
-    forwardSum(*Gather, S);
+    forwardSum(*Gather, S, *Preheader->getTerminator());
   SSAUpdater SSA;
   const auto Store = [&] { storeLast(S, SSA, *First); };
   ExitStores Promoter(S.Accesses, SSA, Store);
