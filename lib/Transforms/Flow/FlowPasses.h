@@ -16,6 +16,9 @@ FunctionPass *createBlockOrderPass();
 /// Folds branches on constants, and merges the blocks that remain.
 FunctionPass *createFoldConstantBranchesPass();
 
+/// Has to run before loop rotation. Leaves branches on constants.
+FunctionPass *createGuardExitsPass();
+
 FunctionPass *createLoopIfConversionPass();
 
 FunctionPass *createBranchFusionPass();
