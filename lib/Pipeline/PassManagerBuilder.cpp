@@ -272,7 +272,8 @@ void ModulePipeline::simplifyLoops() {
            << createSwitchToSelectsPass()
            // Branches in loops that will be unrolled completely are left to
            // SpeculateArms.
-           << createGuardExitsPass() << createKnownTripCountsPass() << createLoopIfConversionPass();
+           << createGuardExitsPass() << createKnownTripCountsPass()
+           << createLoopIfConversionPass();
   // Lets LICM promote variables whose address isn't taken to registers, such as
   // a sum in a loop. Not used with barriers, since GlobalsAA doesn't model that
   // other work-items may write the variables.

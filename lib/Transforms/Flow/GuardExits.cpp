@@ -105,6 +105,17 @@ static bool hasSideEffects(const BasicBlock &Block) {
                 [](const Instruction &I) { return I.mayHaveSideEffects(); });
 }
 
+/// Whether lanes may exchange values, so that they have to execute the same
+/// iteration together.
+static bool isConvergent(const Loop &L) {
+  return any_of(L.blocks(), [](const BasicBlock *Block) {
+    return any_of(*Block, [](const Instruction &I) {
+      const auto *Call = dyn_cast<CallBase>(&I);
+      return Call && Call->isConvergent();
+    });
+  });
+}
+
 /// Finds the branches to the latch before the first side effect.
 void GuardedLoop::findGuards() {
   BasicBlock *Body = End->getSuccessor(!L.contains(End->getSuccessor(0)));
@@ -144,7 +155,7 @@ bool GuardedLoop::matchCounter() {
   auto *Phi = dyn_cast<PHINode>(X);
   if (!Continues)
     Predicate = CmpInst::getInversePredicate(Predicate);
-  if (!Phi || Phi->getParent() != &Header ||
+  if (!Phi || Phi->getParent() != &Header || !Phi->getType()->isIntegerTy(32) ||
       (Predicate != CmpInst::ICMP_SLT && Predicate != CmpInst::ICMP_SLE) ||
       !PatternMatch::match(Phi->getIncomingValueForBlock(Next),
                            m_NSWAdd(m_Specific(Phi), m_One())))
@@ -366,7 +377,7 @@ bool GuardedLoop::run() {
     return false;
   matchCounter();
   addGuards();
-  if (LastTests.empty() && FirstTests.empty())
+  if ((LastTests.empty() && FirstTests.empty()) || isConvergent(L))
     return false;
   IRBuilder<> B(L.getLoopPredecessor()->getTerminator());
   for (const Test &T : FirstTests) {
