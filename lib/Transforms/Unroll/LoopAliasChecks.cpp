@@ -357,6 +357,42 @@ static bool isContiguous(const Instruction &Access, const Loop &L,
   return Step && Step->getAPInt().abs().ule(MaxStep);
 }
 
+/// Whether \p Load and \p Store never access the same memory, also in different
+/// iterations of \p L. Alias analysis compares those of the same iteration.
+static bool areSeparate(const Instruction &Load, const Instruction &Store,
+                        const Loop &L, ScalarEvolution &SE,
+                        AAResults &Aliases) {
+  Value *From = const_cast<Value *>(getLoadStorePointerOperand(&Load)),
+        *To = const_cast<Value *>(getLoadStorePointerOperand(&Store));
+  const Value *Source = getUnderlyingObject(From),
+              *Target = getUnderlyingObject(To);
+  if (Source != Target)
+    return L.isLoopInvariant(Source) && L.isLoopInvariant(Target) &&
+           Aliases.isNoAlias(
+               MemoryLocation::getBeforeOrAfter(Source, Load.getAAMetadata()),
+               MemoryLocation::getBeforeOrAfter(Target, Store.getAAMetadata()));
+  // Different members of the elements of an array.
+  const auto *Address = dyn_cast<SCEVAddRecExpr>(SE.getSCEV(From));
+  const auto *Step =
+      Address && Address->getLoop() == &L
+          ? dyn_cast<SCEVConstant>(Address->getStepRecurrence(SE))
+          : nullptr;
+  const auto *Distance =
+      Step ? dyn_cast<SCEVConstant>(SE.getMinusSCEV(SE.getSCEV(To), Address))
+           : nullptr;
+  if (!Distance || Step->isZero())
+    return false;
+  const DataLayout &DL = Load.getModule()->getDataLayout();
+  const int64_t Stride = std::abs(Step->getAPInt().getSExtValue()),
+                Rest = Distance->getAPInt().getSExtValue() % Stride,
+                Offset = Rest < 0 ? Rest + Stride : Rest;
+  const auto GetSize = [&](const Instruction &Access) -> int64_t {
+    return DL.getTypeStoreSize(
+        getLoadStoreType(const_cast<Instruction *>(&Access)));
+  };
+  return Offset >= GetSize(Load) && Offset + GetSize(Store) <= Stride;
+}
+
 /// Finds loads that can move across the stores of the loop after checks, so
 /// that those of several iterations can be merged.
 void LoopVersioner::findStreams() {
@@ -372,8 +408,7 @@ void LoopVersioner::findStreams() {
   const auto Precedes = [&](const Instruction &Load, const Instruction &Store) {
     const Value *From = getLoadStorePointerOperand(&Load),
                 *To = getLoadStorePointerOperand(&Store);
-    if (Aliases.isNoAlias(MemoryLocation::get(&Load),
-                          MemoryLocation::get(&Store)))
+    if (areSeparate(Load, Store, L, SE, Aliases))
       return true;
     const auto Range = AccessRange::get(Load, L, SE),
                Stored = AccessRange::get(Store, L, SE);

@@ -20,3 +20,9 @@ kernel void store_at_two_strides(global int *to, global const int *from, int n) 
     to[8 * i] = x * 3;
   }
 }
+
+// Each iteration loads what the last but one stored.
+kernel void store_for_later(global int *to, global const int *from, int n) {
+  for (int i = 2; i < n; i++)
+    to[i] = to[i - 2] * 3 + from[i + n];
+}
