@@ -231,3 +231,20 @@ bool KGPU::isUniformInQuad(const Value &V) {
     KCLC_UNREACHABLE("who shares a value");
   });
 }
+
+bool KGPU::isUniformInWave(const Value &V, unsigned Depth) {
+  if (isa<Constant>(V))
+    return true;
+  if (const auto *A = dyn_cast<Argument>(&V))
+    return getSharing(*A) == Sharing::Operands;
+  // PHIs also depend on the path.
+  const auto *I = dyn_cast<Instruction>(&V);
+  if (!I || isa<PHINode>(I) || !Depth)
+    return false;
+  const Sharing S = getSharing(*I);
+  return S == Sharing::Wave ||
+         ((S == Sharing::Operands || S == Sharing::WaveOperands) &&
+          all_of(I->operands(), [Depth](const Value *Operand) {
+            return isUniformInWave(*Operand, Depth - 1);
+          }));
+}

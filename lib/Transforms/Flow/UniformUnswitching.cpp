@@ -59,25 +59,6 @@ FunctionPass *llvm::createUniformUnswitchingPass() {
   return new UniformUnswitching;
 }
 
-/// Whether \p V is uniform. Looks through up to \p Depth instructions.
-static bool isUniform(const Value &V, unsigned Depth = 6) {
-  using KGPU::Sharing;
-  if (isa<Constant>(V))
-    return true;
-  if (const auto *A = dyn_cast<Argument>(&V))
-    return KGPU::getSharing(*A) == Sharing::Operands;
-  // PHIs also depend on the path.
-  const auto *I = dyn_cast<Instruction>(&V);
-  if (!I || isa<PHINode>(I) || !Depth)
-    return false;
-  const Sharing S = KGPU::getSharing(*I);
-  return S == Sharing::Wave ||
-         ((S == Sharing::Operands || S == Sharing::WaveOperands) &&
-          all_of(I->operands(), [Depth](const Value *Operand) {
-            return isUniform(*Operand, Depth - 1);
-          }));
-}
-
 /// Replaces the first case of \p Switch with a branch, whose condition is
 /// returned.
 static Value &splitFirstCase(SwitchInst &Switch, const Loop &L, LoopInfo &Loops,
@@ -112,7 +93,8 @@ static const Value *getTestedValue(const Instruction &I, const Loop &L) {
   else if (const auto *Select = dyn_cast<SelectInst>(&I))
     Tested = Select->getCondition();
   return Tested && !isa<Constant>(Tested) && L.isLoopInvariant(Tested) &&
-                 !Tested->getType()->isVectorTy() && isUniform(*Tested)
+                 !Tested->getType()->isVectorTy() &&
+                 KGPU::isUniformInWave(*Tested)
              ? Tested
              : nullptr;
 }

@@ -32,6 +32,11 @@ unsigned getLatencyUnrollFactor(const Loop &L, ScalarEvolution &SE,
 /// between iterations.
 unsigned getLoadMergingFactor(const Loop &L, const LoopInfo &Loops,
                               ScalarEvolution &SE, unsigned Threshold);
+
+/// Whether \p L accesses consecutive elements and is so short that even four
+/// copies spend much of their time on induction variables and the branch. A
+/// second round of unrolling is profitable then.
+bool isShortRow(const Loop &L, ScalarEvolution &SE);
 } // namespace KGPU
 } // namespace llvm
 

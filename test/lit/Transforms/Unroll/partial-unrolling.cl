@@ -3,8 +3,9 @@
 // RUN: kclc %s --print=ir | FileCheck %s
 // RUN: kclc -g %s --print=ir | FileCheck %s
 
+// Short loops over a row are unrolled by 4 again.
 // CHECK-LABEL: @distances(
-// CHECK-COUNT-5: @llvm.kgpu.rsq
+// CHECK-COUNT-21: @llvm.kgpu.rsq
 // CHECK-NOT: @llvm.kgpu.rsq
 kernel void distances(global float *out, global const float *in, int n) {
   float sum = 0;
@@ -15,7 +16,7 @@ kernel void distances(global float *out, global const float *in, int n) {
 
 // So are loops that end at a pointer.
 // CHECK-LABEL: @pointers(
-// CHECK-COUNT-5: @llvm.kgpu.rsq
+// CHECK-COUNT-21: @llvm.kgpu.rsq
 // CHECK-NOT: @llvm.kgpu.rsq
 kernel void pointers(global float *out, global const float *in, int n) {
   float sum = 0;
