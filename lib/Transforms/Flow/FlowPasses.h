@@ -55,10 +55,6 @@ FunctionPass *createThreadJumpsPass();
 /// Has to run after loop-invariant code motion. Leaves branches on constants.
 FunctionPass *createUniformUnswitchingPass();
 
-/// Has to run after the unroller, whose copies of short loops contain the
-/// tests, and after loop-invariant code motion. Leaves branches on constants.
-FunctionPass *createGuardUnswitchingPass();
-
 } // namespace llvm
 
 #endif // KCLC_TRANSFORMS_FLOW_FLOWPASSES_H

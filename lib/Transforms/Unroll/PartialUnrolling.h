@@ -19,8 +19,10 @@
 #define KCLC_TRANSFORMS_UNROLL_PARTIALUNROLLING_H
 
 namespace llvm {
+class AnalysisUsage;
 class Loop;
 class LoopInfo;
+class Pass;
 class ScalarEvolution;
 
 namespace KGPU {
@@ -37,6 +39,11 @@ unsigned getLoadMergingFactor(const Loop &L, const LoopInfo &Loops,
 /// copies spend much of their time on induction variables and the branch. A
 /// second round of unrolling is profitable then.
 bool isShortRow(const Loop &L, ScalarEvolution &SE);
+
+/// Unrolls \p L in \p P, for which addUnrollAnalyses has been called. Another
+/// loop executes the remaining iterations.
+void unrollWithRemainder(Loop &L, unsigned Copies, Pass &P);
+void addUnrollAnalyses(AnalysisUsage &AU);
 } // namespace KGPU
 } // namespace llvm
 

@@ -58,12 +58,17 @@ FunctionPass *createRemainderInductionsPass();
 
 /// Has to run after SelectedElements, which needs loops.
 FunctionPass *createUnrollNestsPass();
+
 /// Has to run after if-conversion, and before the unroller.
 FunctionPass *createRunningMaximaPass();
 
 /// Has to run before loop deletion: some iterations don't enter their inner
 /// loop.
 FunctionPass *createTriangularLoopsPass();
+
+/// Has to run after the unroller, whose copies of short loops contain the
+/// tests, and after loop-invariant code motion.
+FunctionPass *createGuardUnswitchingPass();
 
 } // namespace llvm
 

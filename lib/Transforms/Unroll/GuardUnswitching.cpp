@@ -12,22 +12,29 @@
 //                                          the loop as it was
 //
 // Without branches, the loads of an iteration can be merged, and are pending
-// together. Waves at the border don't execute both copies.
+// together. The loop is also unrolled then, if it is short. Waves at the border
+// don't execute both copies.
 //
 // Without this, products of matrices with border tests run up to 4.8 times as
 // long.
 //
 //===----------------------------------------------------------------------===//
 
+#include "Analysis/CostModel.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/KernelQueries.h"
 #include "Passes.h"
-#include "Transforms/Flow/FlowPasses.h"
 #include "Transforms/Flow/LoopUnswitching.h"
+#include "Transforms/Unroll/PartialUnrolling.h"
+#include "Transforms/Unroll/UnrollPasses.h"
 #include "llvm/ADT/MapVector.h"
+#include "llvm/Analysis/DomTreeUpdater.h"
 #include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
+#include "llvm/Transforms/Utils/Local.h"
 #include "llvm/Transforms/Utils/LoopUtils.h"
 
 using namespace llvm;
@@ -42,6 +49,7 @@ public:
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<LoopInfoWrapperPass>();
+    KGPU::addUnrollAnalyses(AU);
     AU.addPreserved<DominatorTreeWrapperPass>();
     AU.addPreserved<LoopInfoWrapperPass>();
   }
@@ -94,13 +102,26 @@ static SmallMapVector<Value *, bool, 8> findGuards(const Loop &L) {
   return Guards;
 }
 
+/// Folds the branches of \p L on constants, and merges its blocks.
+static void mergeBlocks(Loop &L, LoopInfo &Loops, DominatorTree &Tree) {
+  DomTreeUpdater Updater(Tree, DomTreeUpdater::UpdateStrategy::Eager);
+  const SmallVector<BasicBlock *, 8> Blocks(L.blocks());
+  for (BasicBlock *Block : Blocks)
+    ConstantFoldTerminator(Block, /*DeleteDeadConditions=*/false,
+                           /*TLI=*/nullptr, &Updater);
+  for (BasicBlock *Block : Blocks)
+    if (Block != L.getHeader())
+      MergeBlockIntoPredecessor(Block, &Updater, &Loops);
+}
+
 bool GuardUnswitching::runOnFunction(Function &F) {
   // The copy of a loop with a single guard would often be empty.
-  constexpr unsigned MinGuards = 2;
+  constexpr unsigned MinGuards = 2, MaxUnrollFactor = 4;
   if (skipFunction(F) || !KGPU::isOpenclKernelFunction(F))
     return false;
   auto &Loops = getAnalysis<LoopInfoWrapperPass>().getLoopInfo();
   auto &Tree = getAnalysis<DominatorTreeWrapperPass>().getDomTree();
+  auto &SE = getAnalysis<ScalarEvolutionWrapperPass>().getSE();
   bool Changed = false;
   for (Loop *L : Loops.getLoopsInPreorder()) {
     if (!L->isInnermost() || !L->isLoopSimplifyForm())
@@ -121,6 +142,12 @@ bool GuardUnswitching::runOnFunction(Function &F) {
     KGPU::unswitchLoop(*L, *B.CreateCall(Vote, All), Loops, Tree);
     for (const auto &[Condition, Result] : Guards)
       KGPU::replaceInLoop(*Condition, Result, *L);
+    mergeBlocks(*L, Loops, Tree);
+    // The unroller has run before: it would have had to copy the branches.
+    SE.forgetAllLoops();
+    if (const unsigned Copies = KGPU::getLatencyUnrollFactor(
+            *L, SE, KGPU::FullUnrollThreshold, MaxUnrollFactor))
+      KGPU::unrollWithRemainder(*L, Copies, *this);
     Changed = true;
   }
   return Changed;
