@@ -27,6 +27,8 @@ ModulePass *createInlineResourceFunctionsPass();
 /// functions to accesses by slot. Needs all accesses inlined into the kernels,
 /// and images and samplers that are arguments or constants.
 FunctionPass *createLowerHighLevelIntrinsicsPass(bool IsBindless);
+/// Has to run after the unroller.
+FunctionPass *createImageReadCountsPass();
 
 } // namespace llvm
 

@@ -26,9 +26,6 @@ FunctionPass *createSCEVCutsPass();
 /// Only replaces exit values if the closed form is cheap.
 Pass *createExitValuesPass();
 
-/// Has to run after the unroller.
-FunctionPass *createImageReadCountsPass();
-
 /// Has to run after LICM, which needs no checks for most variables.
 FunctionPass *createLoopAliasChecksPass();
 

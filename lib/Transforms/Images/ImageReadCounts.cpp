@@ -18,8 +18,8 @@
 
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Passes.h"
+#include "Transforms/Images/ImagePasses.h"
 #include "Transforms/Unroll/LoopWork.h"
-#include "Transforms/Unroll/UnrollPasses.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/IR/Constants.h"
