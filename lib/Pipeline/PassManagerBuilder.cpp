@@ -434,7 +434,10 @@ void ModulePipeline::prepareForCodeGenerator() {
                                            /*OnlyKnownShape=*/false);
     return;
   }
-  Passes << createSortingNetworksPass() << createSumSpreadingPass();
+  // BranchSinking runs after SpeculateArms, whose selects between long
+  // computations it may replace with branches again.
+  Passes << createSortingNetworksPass() << createBranchSinkingPass()
+         << createSumSpreadingPass();
   if (Shape.ReadsImages)
     Passes << createReadTypesPass();
   if (B.PromotePointers)

@@ -23,6 +23,8 @@ FunctionPass *createLoopIfConversionPass();
 
 FunctionPass *createBranchFusionPass();
 
+FunctionPass *createBranchSinkingPass();
+
 /// Marks calls as noinline, for the inliner after it.
 ModulePass *createInlineGrowthLimitPass();
 
