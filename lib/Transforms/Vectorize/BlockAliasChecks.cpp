@@ -13,6 +13,9 @@
 // The distance usually depends on arguments only, so that all lanes take the
 // same branch.
 //
+// Also checks kernels with several results that load their operands again after
+// the first store: computations that both results share are then done once.
+//
 // Without this, kernels that compute a few adjacent elements run twice as long.
 //
 //===----------------------------------------------------------------------===//
@@ -80,7 +83,8 @@ private:
   unsigned &NumQueries;
   Instruction *Last = nullptr; ///< The last of Stores and Loads.
   unsigned Size = 0;
-  unsigned NumBlocked = 0; ///< Loads that need checks.
+  unsigned NumBlocked = 0;  ///< Loads that need checks.
+  unsigned NumRepeated = 0; ///< Those that return known values.
   SmallVector<Instruction *, 8> Stores, Loads;
   /// The stores whose addresses can be computed before the first one.
   SmallPtrSet<const Instruction *, 8> Available;
@@ -121,6 +125,17 @@ static bool isAvailable(const Value &V, const Instruction &InsertPt,
          all_of(I->operands(), [&](const Value *Operand) {
            return isAvailable(*Operand, InsertPt, Depth + 1);
          });
+}
+
+/// Returns a load before \p Store that returns the same as \p Load unless that
+/// or later stores change it; null if there is none.
+static Instruction *findSame(const Instruction &Load, Instruction &Store) {
+  unsigned Left = 200;
+  for (Instruction *I = Store.getPrevNode();
+       I && Left-- && !I->mayWriteToMemory(); I = I->getPrevNode())
+    if (I->isIdenticalTo(&Load))
+      return I;
+  return nullptr;
 }
 
 /// Returns the index of the extent that contains \p I, which is added.
@@ -164,6 +179,7 @@ bool Stretch::canMove(Instruction &Load) {
   if (Conflicts.empty())
     return true;
   ++NumBlocked;
+  NumRepeated += findSame(Load, First) != nullptr;
   const unsigned Index = findExtent(LoadExtents, Load);
   for (Instruction *Store : Conflicts)
     Checks.insert({Index, findExtent(StoreExtents, *Store)});
@@ -171,7 +187,7 @@ bool Stretch::canMove(Instruction &Load) {
 }
 
 bool Stretch::add(Instruction &I) {
-  constexpr unsigned MaxSize = 150;
+  constexpr unsigned MaxSize = 300;
   const auto *Call = dyn_cast<CallBase>(&I);
   if (I.isTerminator() || ++Size > MaxSize ||
       (Call && (Call->isConvergent() || Call->cannotDuplicate())))
@@ -193,14 +209,16 @@ bool Stretch::add(Instruction &I) {
 }
 
 /// A check takes about as long as three accesses, so that it has to save these:
-/// only accesses of the same extent are merged.
+/// only accesses of the same extent are merged. What is computed from repeated
+/// loads is usually repeated, too.
 bool Stretch::isProfitable() const {
-  constexpr unsigned MaxChecks = 2, MinSaved = 3;
+  constexpr unsigned MaxChecks = 3, MinSaved = 3;
   const unsigned NumAccesses = NumBlocked + Stores.size(),
                  NumMerged = LoadExtents.size() + StoreExtents.size();
   return !Checks.empty() && Checks.size() <= MaxChecks &&
-         NumBlocked >= 2 * Checks.size() &&
-         NumAccesses >= NumMerged + MinSaved * Checks.size();
+         ((NumRepeated > 1 && NumRepeated == NumBlocked) ||
+          (NumBlocked >= 2 * Checks.size() &&
+           NumAccesses >= NumMerged + MinSaved * Checks.size()));
 }
 
 //===----------------------------------------------------------------------===//
@@ -246,6 +264,10 @@ void Stretch::rewrite(DominatorTree &Tree) {
   // can wait for its condition while they are pending.
   SmallVector<Instruction *, 8> Early;
   for (Instruction *Load : Loads) {
+    if (Instruction *Same = findSame(*Load, First)) {
+      Early.push_back(Same);
+      continue;
+    }
     moveBefore(*getLoadStorePointerOperand(Load), First);
     Early.push_back(Load->clone());
     Early.back()->insertBefore(&First);
