@@ -27,7 +27,11 @@ static bool isNeverNegativeZero(const Value *V,
   }
   if (isa<ConstantFP>(V))
     return !match(V, m_NegZeroFP());
-  if (isa<SIToFPInst, UIToFPInst>(V) || is_contained(Assumed, V))
+  const Value *X;
+  if (isa<SIToFPInst, UIToFPInst>(V) || is_contained(Assumed, V) ||
+      match(V, m_FAbs(m_Value())) ||
+      (match(V, m_FMul(m_Value(X), m_Value())) &&
+       match(V, m_FMul(m_Value(), m_Specific(X)))))
     return true;
   const auto *Phi = dyn_cast<PHINode>(V);
   if (!Phi || Assumed.size() == MaxPhis)
