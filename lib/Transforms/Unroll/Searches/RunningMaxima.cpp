@@ -353,7 +353,8 @@ bool MaximaOfLoop::addNext(Ranking &R) const {
 /// A value that is better than one variable is better than all after it. So
 /// only the comparison with a variable decides whether that changes.
 bool MaximaOfLoop::rewrite(const Ranking &R) {
-  IRBuilder<> B(L.getLoopLatch()->getTerminator());
+  BasicBlock *const Block = R.First.next().getParent();
+  IRBuilder<> B(Block->getTerminator());
   B.SetCurrentDebugLocation(R.First.next().getDebugLoc());
   Value *const New = createMasked(B, R.First);
   const Value *const Unmasked = R.First.New;
@@ -367,7 +368,8 @@ bool MaximaOfLoop::rewrite(const Ranking &R) {
       SelectInst *Next = KGPU::getNextSelect(L, Phi);
       Value *Last = Next ? R.getNext(*Next, 0, false) : nullptr,
             *Own = Next ? R.getNext(*Next, Rank, false) : nullptr;
-      if (!Next || Own == &Phi || !R.isUpdate(*Next, Phi, Rank, Last, Own))
+      if (!Next || Next->getParent() != Block || Own == &Phi ||
+          !R.isUpdate(*Next, Phi, Rank, Last, Own))
         continue;
       if (Own == Unmasked)
         Own = New;
@@ -487,13 +489,16 @@ void MaximaOfLoop::rewrite(Extremum &E) {
   dropElse(E);
   if (!makeStartNumber(E))
     return;
-  IRBuilder<> B(L.getLoopLatch()->getTerminator());
+  // The loop may end between this block and the latch.
+  BasicBlock *const Block = E.next().getParent();
+  IRBuilder<> B(Block->getTerminator());
   B.SetCurrentDebugLocation(E.next().getDebugLoc());
   Value *New = createMasked(B, E), *IsBetter = nullptr;
   const bool KeepsOthers =
       Original.Facts.size() == 1 || (New != E.New && !hasExactWorst(E));
   for (const Update &U : Updates) {
-    if (KeepsOthers || U.Phi == E.Phi || !hasSameFacts(U, Original))
+    if (KeepsOthers || U.Phi == E.Phi || U.Selects[0]->getParent() != Block ||
+        !hasSameFacts(U, Original))
       continue;
     if (!IsBetter)
       IsBetter = B.CreateCmp(E.P, New, E.Phi);
