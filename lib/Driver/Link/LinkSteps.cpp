@@ -14,6 +14,7 @@
 #include "Pipeline/PassManagerBuilder.h"
 #include "Pipeline/RequestPipelines.h"
 #include "Support/WriteFile.h"
+#include "Transforms/Arrays/FlatStructures.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Linker/Linker.h"
 #include "llvm/Support/raw_ostream.h"
@@ -24,6 +25,7 @@ using namespace clang;
 using namespace llvm;
 
 bool clanglib::PreLinkTimeOptimize(Module &M) {
+  KGPU::recordUnknownStructures(M);
   if (!Options.RunPreLinkOptimization)
     return true;
   if (Options.RayTracingKernel)

@@ -11,6 +11,7 @@
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
+#include "llvm/IR/TypeFinder.h"
 #include "llvm/Pass.h"
 
 using namespace llvm;
@@ -34,6 +35,11 @@ INITIALIZE_PASS(RecordFlatStructures, "kgpu-record-flat-structures",
 
 ModulePass *llvm::createRecordFlatStructuresPass() {
   return new RecordFlatStructures;
+}
+
+static void record(NamedMDNode &List, StructType &Ty) {
+  List.addOperand(MDNode::get(Ty.getContext(),
+                              ConstantAsMetadata::get(UndefValue::get(&Ty))));
 }
 
 /// Returns the structure that \p Pointer points to, or to an array of which.
@@ -108,13 +114,11 @@ bool RecordFlatStructures::runOnModule(Module &M) {
       for (StructType *Ty : {getCastStructure(I), getRowStructure(I)})
         if (Ty)
           Flat.insert(Ty);
-  if (Flat.empty())
-    return false;
+  // An empty list shows that there are none (recordUnknownStructures).
   NamedMDNode &List = *M.getOrInsertNamedMetadata(KGPU::Mark::FlatStructures);
   for (unsigned N = 0; N != Flat.size(); ++N) {
     StructType *Ty = Flat[N];
-    List.addOperand(MDNode::get(M.getContext(),
-                                ConstantAsMetadata::get(UndefValue::get(Ty))));
+    record(List, *Ty);
     for (Type *Element : Ty->elements()) {
       while (Element->isArrayTy())
         Element = Element->getArrayElementType();
@@ -123,6 +127,17 @@ bool RecordFlatStructures::runOnModule(Module &M) {
     }
   }
   return true;
+}
+
+void KGPU::recordUnknownStructures(Module &M) {
+  if (M.getNamedMetadata(Mark::FlatStructures))
+    return;
+  NamedMDNode &List = *M.getOrInsertNamedMetadata(Mark::FlatStructures);
+  TypeFinder Structures;
+  Structures.run(M, /*onlyNamed=*/false);
+  for (StructType *Ty : Structures)
+    if (!Ty->isOpaque())
+      record(List, *Ty);
 }
 
 KGPU::FlatStructures::FlatStructures(const Module &M) {

@@ -27,6 +27,10 @@ class StructType;
 
 namespace KGPU {
 
+/// Records all structures of \p M, unless it was compiled with a record of
+/// them: another front end may have replaced the casts before.
+void recordUnknownStructures(Module &M);
+
 /// The structures of a module that the program accesses as flat memory.
 class FlatStructures {
 public:
