@@ -71,3 +71,42 @@ define i32 @mixed(i32 %late, i32 %a, i32 %b) {
   %4 = xor i32 %3, %b
   ret i32 %4
 }
+
+; The sum ignores the sign of a zero, so that the minimum can wait for the last operand alone.
+; CHECK-LABEL: @alignment(
+; CHECK: %late = fadd
+; CHECK-NEXT: [[EARLY:%.*]] = call float @llvm.kgpu.min.f32(float %a, float %b)
+; CHECK-NEXT: [[MIN:%.*]] = call float @llvm.kgpu.min.f32(float [[EARLY]], float %late)
+; CHECK: ret float %sum
+define float @alignment(float %a, float %b, float %c) {
+  %cost = call float @llvm.fabs.f32(float %c)
+  %late = fadd float %a, %cost
+  %m = call float @llvm.kgpu.min.f32(float %a, float %late)
+  %min = call float @llvm.kgpu.min.f32(float %m, float %b)
+  %sum = fadd float %min, %cost
+  ret float %sum
+}
+
+; Here the sign would be visible.
+; CHECK-LABEL: @visible(
+; CHECK: %m = call float @llvm.kgpu.min.f32(float %a, float %late)
+define float @visible(float %a, float %b, float %c) {
+  %late = fadd float %a, %c
+  %m = call float @llvm.kgpu.min.f32(float %a, float %late)
+  %min = call float @llvm.kgpu.min.f32(float %m, float %b)
+  ret float %min
+}
+
+; CHECK-LABEL: @first_match(
+; CHECK: [[FIRST:%.*]] = select i1 %found, i32 %x, i32 %y
+; CHECK-NEXT: select i1 %late, i32 [[FIRST]], i32 %y
+define i32 @first_match(i1 %found, i32 %x, i32 %y, i32 %z) {
+  %sum = add i32 %z, %y
+  %late = icmp sgt i32 %sum, 7
+  %both = and i1 %found, %late
+  %r = select i1 %both, i32 %x, i32 %y
+  ret i32 %r
+}
+
+declare float @llvm.fabs.f32(float)
+declare float @llvm.kgpu.min.f32(float, float)
