@@ -7,8 +7,8 @@
 //   for (i = 0; i < 8; i++) r += x >> i & 1;  ->  r += popcount(x & 255)
 //   while (x >>= 1) r++;                      ->  r += 32 - clz(x >> 1)
 //   while (!(x & 1)) { x >>= 1; r++; }        ->  r += ctz(x), x >>= ctz(x)
-//   while (p < n) p *= 2;                     ->  p <<= 32 - clz(n - 1) -
-//   ctz(p) for (i = 0; i < n; i++)
+//   for (p = 1; p < n;) p *= 2;               ->  p = 1 << 32 - clz(n - 1)
+//   for (i = 0; i < n; i++)
 //     { r = r << 1 | x & 1; x >>= 1; }        ->  r = reverse(x) >> (32 - n)
 //
 // LLVM's LoopIdiomRecognize finds few of these, and only in rotated loops.
