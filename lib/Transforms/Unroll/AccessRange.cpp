@@ -3,10 +3,13 @@
 #include "Transforms/Unroll/AccessRange.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils/ScalarEvolutionExpander.h"
 
 using namespace llvm;
+using namespace llvm::PatternMatch;
 using KGPU::AccessRange;
 
 static constexpr unsigned LengthBits = 64;
@@ -25,6 +28,9 @@ public:
   const SCEV *getLength(Type &Address);
 
 private:
+  const SCEV *getLowOfSum(const SCEV *Address);
+  void addTerms(const SCEV *S, const SCEV *Factor,
+                SmallVectorImpl<const SCEV *> &Terms);
   bool isCovered(const Loop &Around, const SCEV &Step, const SCEV &Count) const;
 
   const Instruction &Access;
@@ -58,11 +64,88 @@ bool RangeBuilder::isCovered(const Loop &Around, const SCEV &Step,
          !SCEVExprContains(&Count, IsLoaded);
 }
 
+/// The terms of a sum that InstCombine has replaced with `or` or a funnel
+/// shift, since no bit overlaps; empty for anything else.
+static SmallVector<const SCEV *, 2>
+getDisjointTerms(Value &V, const DataLayout &DL, ScalarEvolution &SE) {
+  Value *X, *Y;
+  const APInt *Left;
+  if (match(&V, m_Or(m_Value(X), m_Value(Y))) && haveNoCommonBitsSet(X, Y, DL))
+    return {SE.getSCEV(X), SE.getSCEV(Y)};
+  if (!match(&V, m_FShl(m_Value(X), m_Value(Y), m_APInt(Left))) ||
+      Left->isZero() || Left->uge(Left->getBitWidth()))
+    return {};
+  const unsigned Bits = Left->getBitWidth(), N = Left->getZExtValue();
+  const auto GetPowerOf2 = [&](unsigned Bit) {
+    return SE.getConstant(APInt::getOneBitSet(Bits, Bit));
+  };
+  return {SE.getMulExpr(SE.getSCEV(X), GetPowerOf2(N)),
+          SE.getUDivExpr(SE.getSCEV(Y), GetPowerOf2(Bits - N))};
+}
+
+/// Adds the terms of \p Factor * \p S to \p Terms.
+void RangeBuilder::addTerms(const SCEV *S, const SCEV *Factor,
+                            SmallVectorImpl<const SCEV *> &Terms) {
+  const auto *Product = dyn_cast<SCEVMulExpr>(S);
+  if (const auto *Sum = dyn_cast<SCEVAddExpr>(S)) {
+    for (const SCEV *Term : Sum->operands())
+      addTerms(Term, Factor, Terms);
+    return;
+  }
+  if (Product && Product->getNumOperands() == 2 &&
+      isa<SCEVConstant>(Product->getOperand(0)))
+    return addTerms(Product->getOperand(1),
+                    SE.getMulExpr(Factor, Product->getOperand(0)), Terms);
+  constexpr unsigned MaxTerms = 8;
+  // The extension of a sum without carries is the sum of the extensions.
+  const auto *Extension = dyn_cast<SCEVIntegralCastExpr>(S);
+  const auto *Unknown =
+      dyn_cast<SCEVUnknown>(Extension ? Extension->getOperand() : S);
+  const auto Parts =
+      Unknown && !SE.isLoopInvariant(S, &L) && Terms.size() < MaxTerms
+          ? getDisjointTerms(*Unknown->getValue(),
+                             Access.getModule()->getDataLayout(), SE)
+          : SmallVector<const SCEV *, 2>();
+  for (const SCEV *Part : Parts)
+    addTerms(isa<SCEVSignExtendExpr>(S)
+                 ? SE.getSignExtendExpr(Part, S->getType())
+                 : SE.getTruncateOrZeroExtend(Part, S->getType()),
+             Factor, Terms);
+  if (Parts.empty())
+    Terms.push_back(SE.getMulExpr(Factor, S));
+}
+
+/// Terms whose range is known can be unpredictable, such as an index that is a
+/// byte of another buffer.
+const SCEV *RangeBuilder::getLowOfSum(const SCEV *Address) {
+  constexpr uint64_t MaxRange = 1 << 16;
+  SmallVector<const SCEV *, 4> Terms;
+  addTerms(Address, SE.getOne(Address->getType()), Terms);
+  for (const SCEV *&Term : Terms) {
+    const APInt Min = SE.getUnsignedRangeMin(Term),
+                Range = SE.getUnsignedRangeMax(Term) - Min;
+    if (SE.isLoopInvariant(Term, &L))
+      continue;
+    if (isa<SCEVAddRecExpr>(Term) || Range.ugt(MaxRange)) {
+      if (!isa<SCEVAddRecExpr>(Term) || !(Term = getLow(Term)))
+        return nullptr;
+      continue;
+    }
+    Term = SE.getConstant(Min);
+    Moves.push_back({SE.getConstant(Range), SE.getOne(Address->getType())});
+    MaxLength += Range.zext(MaxLength.getBitWidth());
+    IsCovered = false;
+  }
+  return SE.getAddExpr(Terms);
+}
+
 const SCEV *RangeBuilder::getLow(const SCEV *Address) {
   if (SE.isLoopInvariant(Address, &L))
     return Address;
   const auto *Moving = dyn_cast<SCEVAddRecExpr>(Address);
-  if (!Moving || !Moving->isAffine() || !L.contains(Moving->getLoop()))
+  if (!Moving)
+    return getLowOfSum(Address);
+  if (!Moving->isAffine() || !L.contains(Moving->getLoop()))
     return nullptr;
   const SCEV *Step = Moving->getStepRecurrence(SE),
              *Count = SE.getBackedgeTakenCount(Moving->getLoop());
@@ -87,11 +170,14 @@ const SCEV *RangeBuilder::getLength(Type &Address) {
   // Leaves space for the sizes of two accesses.
   constexpr uint64_t MaxSize = 4096;
   Type *Wide = Type::getIntNTy(SE.getContext(), LengthBits);
-  const APInt Max =
-      APInt::getMaxValue(LengthBits).zext(MaxLength.getBitWidth()) - MaxSize;
-  if (!IsCovered && MaxLength.ugt(Max))
+  const auto Fits = [this](const Type &T) {
+    return MaxLength.ule(APInt::getMaxValue(T.getIntegerBitWidth())
+                             .zext(MaxLength.getBitWidth()) -
+                         MaxSize);
+  };
+  if (!IsCovered && !Fits(*Wide))
     return nullptr;
-  Type *T = IsCovered ? &Address : Wide;
+  Type *T = IsCovered || Fits(Address) ? &Address : Wide;
   const SCEV *Length = SE.getZero(T);
   for (const auto &[Distance, Count] : Moves)
     Length = SE.getAddExpr(Length,

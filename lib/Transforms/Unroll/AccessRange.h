@@ -6,6 +6,9 @@
 //   for (i = 0; i < n; i++)                  b + 4 * c is the lowest address,
 //     ... b[i * m + c] ...                   4 * m * (n - 1) the length
 //
+// An index in a known range extends the length: h[x & 15] is one of 16
+// elements.
+//
 // The addresses may wrap: a variable is outside if its distance from the lowest
 // address, modulo the size of the address space, is larger than the length.
 //
@@ -34,7 +37,8 @@ struct AccessRange {
   uint64_t Size;
 
   /// The range of the load or store \p Access in \p L. Returns none if its
-  /// address isn't a linear function of induction variables.
+  /// address isn't a linear function of induction variables and of values in a
+  /// short range.
   static Optional<AccessRange> get(const Instruction &Access, const Loop &L,
                                    ScalarEvolution &SE);
 

@@ -26,6 +26,7 @@
 #include "Passes.h"
 #include "Transforms/Flow/LoopUnswitching.h"
 #include "Transforms/Unroll/PartialUnrolling.h"
+#include "Transforms/Unroll/SmallTripCounts.h"
 #include "Transforms/Unroll/UnrollPasses.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/Analysis/DomTreeUpdater.h"
@@ -127,7 +128,7 @@ bool GuardUnswitching::runOnFunction(Function &F) {
     if (!L->isInnermost() || !L->isLoopSimplifyForm())
       continue;
     const auto Guards = findGuards(*L);
-    if (Guards.size() < MinGuards)
+    if (Guards.size() < MinGuards || KGPU::isRemainderLoop(*L, Loops, SE))
       continue;
     formLCSSARecursively(*L, Tree, &Loops, /*SE=*/nullptr);
     IRBuilder<> B(L->getLoopPreheader()->getTerminator());

@@ -20,7 +20,7 @@
 // with the address of the sum in each iteration instead.
 //
 // Without this, products of matrices that sum in the result run 2.4 times as
-// long, and loops that scale a row 2.2 times.
+// long, loops that scale a row 2.2 times, and histograms in buffers 2.4 times.
 //
 //===----------------------------------------------------------------------===//
 

@@ -169,3 +169,27 @@ bool KGPU::iteratesOverTile(const Loop &L, ScalarEvolution &SE) {
            });
   });
 }
+
+/// Whether a loop without \p L has computed \p V. Looks through up to \p Depth
+/// PHIs.
+static bool isResultOfLoop(const Value &V, const Loop &L, const LoopInfo &Loops,
+                           unsigned Depth = 3) {
+  const auto *I = dyn_cast<Instruction>(&V);
+  const Loop *Own = I ? Loops.getLoopFor(I->getParent()) : nullptr;
+  if (Own && !Own->contains(&L))
+    return true;
+  const auto *Phi = dyn_cast_or_null<PHINode>(I);
+  return Phi && Depth && any_of(Phi->incoming_values(), [&](const Value *In) {
+           return isResultOfLoop(*In, L, Loops, Depth - 1);
+         });
+}
+
+bool KGPU::isRemainderLoop(const Loop &L, const LoopInfo &Loops,
+                           ScalarEvolution &SE) {
+  return any_of(L.getHeader()->phis(), [&](PHINode &Phi) {
+    return Phi.getType()->isIntegerTy() &&
+           isResultOfLoop(*Phi.getIncomingValueForBlock(L.getLoopPreheader()),
+                          L, Loops) &&
+           isa<SCEVAddRecExpr>(SE.getSCEV(&Phi));
+  });
+}

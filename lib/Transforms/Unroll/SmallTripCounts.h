@@ -25,6 +25,7 @@
 
 namespace llvm {
 class Loop;
+class LoopInfo;
 class ScalarEvolution;
 
 namespace KGPU {
@@ -45,6 +46,13 @@ bool hasSeveralLimits(const Loop &L, ScalarEvolution &SE);
 /// min(rows, first + size). Returns false for a window whose start is limited
 /// as well, for example to max(0, x - size).
 bool iteratesOverTile(const Loop &L, ScalarEvolution &SE);
+
+/// Whether \p L begins where another loop has ended. It usually executes the
+/// few iterations that the other loop has left:
+///
+///   for (; i + 4 <= n; i += 4) ...
+///   for (; i < n; i++) ...
+bool isRemainderLoop(const Loop &L, const LoopInfo &Loops, ScalarEvolution &SE);
 } // namespace KGPU
 } // namespace llvm
 
