@@ -30,15 +30,19 @@ static bool canSpeculate(const Instruction &I) {
   return Load ? KGPU::canSubstituteAddress(*Load) : KGPU::isSpeculatable(I);
 }
 
-bool FlowRegion::canAdd(BasicBlock &Block) const {
-  return L.contains(&Block) && &Block != L.getHeader() &&
-         isa<BranchInst, SwitchInst>(Block.getTerminator()) &&
-         !Block.getTerminator()->hasMetadataOtherThanDebugLoc() &&
-         all_of(predecessors(&Block),
-                [&](BasicBlock *Pred) {
-                  return Pred == &Start || Blocks.contains(Pred);
-                }) &&
-         all_of(Block, canSpeculate);
+/// Whether \p Block can only be the join.
+bool FlowRegion::isEnd(const BasicBlock &Block) const {
+  return !L.contains(&Block) || &Block == L.getHeader() ||
+         !isa<BranchInst, SwitchInst>(Block.getTerminator()) ||
+         Block.getTerminator()->hasMetadataOtherThanDebugLoc() ||
+         !all_of(Block, canSpeculate);
+}
+
+/// Whether \p Block is only reached from blocks of the region.
+bool FlowRegion::isDominated(BasicBlock &Block) const {
+  return all_of(predecessors(&Block), [&](BasicBlock *Pred) {
+    return Pred == &Start || Blocks.contains(Pred);
+  });
 }
 
 FlowRegion::FlowRegion(Instruction &Terminator, const Loop &L,
@@ -47,11 +51,20 @@ FlowRegion::FlowRegion(Instruction &Terminator, const Loop &L,
   constexpr unsigned MaxBlocks = 16;
   SmallSetVector<BasicBlock *, 8> Next;
   Next.insert(succ_begin(&Start), succ_end(&Start));
+  const BasicBlock *End = nullptr;
   while (Next.size() > 1) {
-    const auto Block =
-        find_if(Next, [&](BasicBlock *Succ) { return canAdd(*Succ); });
+    const auto Block = find_if(Next, [&](BasicBlock *Succ) {
+      return Succ != End && isDominated(*Succ);
+    });
     if (Block == Next.end() || Blocks.size() == MaxBlocks)
       return;
+    if (isEnd(**Block)) {
+      // The paths can't join in two blocks.
+      if (End)
+        return;
+      End = *Block;
+      continue;
+    }
     BasicBlock *Added = *Block;
     Blocks.insert(Added);
     Next.remove(Added);
@@ -67,7 +80,7 @@ static unsigned countValues(const PHINode &Phi) {
       .size();
 }
 
-bool FlowRegion::sharesValues() const {
+bool KGPU::hasSharedValues(const BasicBlock *Join) {
   return any_of(Join->phis(), [](const PHINode &Phi) {
     return countValues(Phi) < Phi.getNumIncomingValues();
   });

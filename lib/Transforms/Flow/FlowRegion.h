@@ -36,6 +36,10 @@ class Value;
 
 namespace KGPU {
 
+/// Whether a PHI of \p Join gets the same value on several paths, so that one
+/// select can replace those of several branches.
+bool hasSharedValues(const BasicBlock *Join);
+
 /// The blocks between \p Terminator and the join of all its paths.
 class FlowRegion {
 public:
@@ -44,9 +48,6 @@ public:
   /// Null if the paths don't join in the same iteration, or if a block on them
   /// can't be speculated.
   BasicBlock *getJoin() const { return Join; }
-  /// Whether a PHI of the join gets the same value on several paths, so that
-  /// one select replaces those of several branches.
-  bool sharesValues() const;
   /// Issue slots that it takes to speculate all blocks and select the results.
   unsigned getSpeculationCost() const;
   bool hasLoads() const;
@@ -62,7 +63,8 @@ public:
   void convertToSelects(DomTreeUpdater &DTU, LoopInfo &LI);
 
 private:
-  bool canAdd(BasicBlock &Block) const;
+  bool isEnd(const BasicBlock &Block) const;
+  bool isDominated(BasicBlock &Block) const;
   bool isSafeWhereSkipped(const LoadInst &Load) const;
   bool isAlwaysReached(const BasicBlock &Block, BasicBlock &From) const;
   Value *getEdgeCondition(BasicBlock &From, BasicBlock &To);

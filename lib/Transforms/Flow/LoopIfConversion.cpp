@@ -225,7 +225,8 @@ static bool mayLoadEarly(const Loop &L) {
 bool IfConverter::convertRegion(Instruction &Terminator, const Loop &L,
                                 bool OnlyShared) {
   KGPU::FlowRegion Region(Terminator, L, DTU.getDomTree());
-  if (!Region.getJoin() || (OnlyShared && !Region.sharesValues()) ||
+  if (!Region.getJoin() ||
+      (OnlyShared && !KGPU::hasSharedValues(Region.getJoin())) ||
       Region.getSpeculationCost() > getMaxRegionCost(Terminator, Region) ||
       isWorthKeeping(Terminator, L, Region.getSpeculationCost()) ||
       (Region.hasLoads() &&
@@ -242,9 +243,10 @@ bool IfConverter::convertAny(const Loop &L) {
   const auto HasChoice = [](const BasicBlock *Block) {
     return Block->getTerminator()->getNumSuccessors() > 1;
   };
-  for (BasicBlock *Block : make_filter_range(L.getBlocks(), HasChoice))
-    if (convertRegion(*Block->getTerminator(), L, /*OnlyShared=*/true))
-      return true;
+  if (any_of(L.getBlocks(), KGPU::hasSharedValues))
+    for (BasicBlock *Block : make_filter_range(L.getBlocks(), HasChoice))
+      if (convertRegion(*Block->getTerminator(), L, /*OnlyShared=*/true))
+        return true;
   // Inner branches first: outer ones can only be converted after them.
   for (BasicBlock *Block :
        make_filter_range(reverse(L.getBlocks()), HasChoice)) {

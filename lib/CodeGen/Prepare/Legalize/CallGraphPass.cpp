@@ -160,7 +160,10 @@ static uint8_t getUse(const CallInst &Call) {
   if (!Assembly)
     return getUse(getIntrinsicID(Call));
   static const char Barrier[] = "(^|[^[:alnum:]_.])bar(soft)?([^[:alnum:]_]|$)";
-  return Regex(Barrier, Regex::IgnoreCase).match(Assembly->getAsmString())
+  const StringRef Text = Assembly->getAsmString();
+  // Compiling the expression takes longer than most functions.
+  return Text.contains_insensitive("bar") &&
+                 Regex(Barrier, Regex::IgnoreCase).match(Text)
              ? UsesBarrier
              : 0;
 }
