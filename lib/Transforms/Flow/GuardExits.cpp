@@ -147,10 +147,15 @@ bool GuardedLoop::match() {
 /// Whether the loop has an induction variable whose first value can be larger.
 bool GuardedLoop::matchCounter() {
   CmpInst::Predicate Predicate;
-  Value *X;
+  Value *X, *Limit;
   const bool Continues = L.contains(End->getSuccessor(0));
+  // Skipped iterations could have ended the loop if the limit changed, and the
+  // header could load out of bounds.
   if (!PatternMatch::match(End->getCondition(),
-                           m_ICmp(Predicate, m_Value(X), m_Value())))
+                           m_ICmp(Predicate, m_Value(X), m_Value(Limit))) ||
+      !isInvariant(*Limit) || any_of(Header, [](const Instruction &I) {
+        return I.mayReadFromMemory();
+      }))
     return false;
   auto *Phi = dyn_cast<PHINode>(X);
   if (!Continues)

@@ -54,6 +54,15 @@ int extremes(int x, int first, int last, int limit) {
   return sum;
 }
 
+// The limit is different in each iteration.
+int limits(global const int *in, int x) {
+  int sum = 0;
+  for (int i = 0; i < in[i]; i++)
+    if (i >= x)
+      sum += in[i];
+  return sum;
+}
+
 int area(global const int *in, int x, int y, int width, int radius) {
   int sum = 0, count = 0;
   for (int j = -radius; j <= radius; j++)
@@ -92,5 +101,5 @@ kernel void ranges_of_guards(global const int *in, global const int *sizes, glob
   *row++ = extremes(id, most - 9, most, least);
   *row++ = extremes(id, most - 9, most, most - 4);
   *row++ = extremes(id, most - 9, most, most);
-  *row++ = extremes(id, 5, 2, 3);
+  *row++ = extremes(id, 5, 2, 3) + limits(in, id);
 }
