@@ -258,14 +258,16 @@ Value *GuardedLoop::getFirst(const Test &T, IRBuilder<> *B) const {
                  T.Moving, m_NSWSub(m_Value(Addend), m_Specific(Counter)));
   if (T.Moving != Counter && !IsSum && !IsDifference)
     return nullptr;
-  // With a strict comparison, the smallest integer could be skipped.
   const bool IsStrict = CmpInst::isStrictPredicate(T.Predicate);
-  const auto *Start = dyn_cast<ConstantInt>(
-      Counter->getIncomingValueForBlock(L.getLoopPredecessor()));
-  if (IsStrict && (!Start || Start->isMinValue(/*IsSigned=*/true)))
-    return nullptr;
-  if (!B)
-    return T.Limit;
+  if (!B) {
+    // With a strict comparison, the smallest integer could be skipped. Other
+    // tests change the first value later.
+    const auto *Start = dyn_cast<ConstantInt>(
+        Counter->getIncomingValueForBlock(L.getLoopPredecessor()));
+    return IsStrict && (!Start || Start->isMinValue(/*IsSigned=*/true))
+               ? nullptr
+               : T.Limit;
+  }
   // Values that the loop wouldn't have used may be poison.
   Value *First = B->CreateFreeze(copy(*T.Limit, *B));
   if (Addend) {
