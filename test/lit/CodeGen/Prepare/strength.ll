@@ -178,3 +178,14 @@ define void @masked(i32 %n, i32* %p) {
   store volatile i32 %large, i32* %p
   ret void
 }
+
+; The second condition only had to exclude loads where the first one is false.
+; CHECK-LABEL: @absorbed(
+; CHECK-NEXT: [[R:%.*]] = and i1 %a, %b
+; CHECK-NEXT: ret i1 [[R]]
+define i1 @absorbed(i1 %a, i1 %b) {
+  %not = xor i1 %a, true
+  %or = or i1 %not, %b
+  %r = and i1 %a, %or
+  ret i1 %r
+}
