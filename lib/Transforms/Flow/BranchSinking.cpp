@@ -162,6 +162,10 @@ bool ExclusiveWork::isProfitableToSink(unsigned BlockSlots,
   constexpr unsigned MinGain = 3;
   const unsigned Cycles = std::max(Slots, Latency),
                  FilledSlots = std::min(Cycles - Slots, BlockSlots - Slots);
+  // A chain of conditional updates, such as a running maximum, has as much code
+  // beside it, which most lanes need.
+  if (FilledSlots > Slots / 2)
+    return false;
   return isLong() && Cycles >= MinGain * (FilledSlots + BranchCost);
 }
 
