@@ -404,32 +404,20 @@ static bool mayLoadTogether(const ArmStats &Stats) {
          Stats.Selects <= MaxSelects;
 }
 
-/// Hoists instructions that both successors of \p Branch have in common.
-static bool hoistCommonInstructions(BranchInst &Branch) {
-  constexpr unsigned MaxSize = 24;
-  BasicBlock *A = Branch.getSuccessor(0), *B = Branch.getSuccessor(1);
-  if (!A->getSinglePredecessor() || !B->getSinglePredecessor() ||
-      A->size() > MaxSize || B->size() > MaxSize)
-    return false;
-  bool Changed = false;
-  for (Instruction &I : make_early_inc_range(*A)) {
-    if (isa<PHINode>(I) || I.isTerminator() || !KGPU::isSpeculatable(I) ||
-        any_of(I.operands(), [&](const Value *Of) {
-          const auto *Earlier = dyn_cast<Instruction>(Of);
-          return Earlier && Earlier->getParent() == A;
-        }))
-      continue;
-    const auto Same = find_if(
-        *B, [&](const Instruction &Other) { return Other.isIdenticalTo(&I); });
-    if (Same == B->end())
-      continue;
-    I.applyMergedLocation(I.getDebugLoc(), Same->getDebugLoc());
-    I.moveBefore(&Branch);
-    Same->replaceAllUsesWith(&I);
-    Same->eraseFromParent();
-    Changed = true;
-  }
-  return Changed;
+/// Whether \p I can be executed at the start of its block: computes a value, or
+/// loads one before the block writes to memory, at \p FirstWrite.
+static bool canMoveToStart(const Instruction &I,
+                           const Instruction *FirstWrite) {
+  const auto *Load = dyn_cast<LoadInst>(&I);
+  return Load ? KGPU::canSubstituteAddress(*Load) &&
+                    (!FirstWrite || I.comesBefore(FirstWrite))
+              : KGPU::isSpeculatable(I);
+}
+
+static const Instruction *findFirstWrite(const BasicBlock &Block) {
+  const auto First = find_if(
+      Block, [](const Instruction &I) { return I.mayHaveSideEffects(); });
+  return First == Block.end() ? nullptr : &*First;
 }
 
 /// Merges the last stores of both arms in the join if they have the same
@@ -502,6 +490,7 @@ public:
 
 private:
   bool isUniform(const BranchInst &Branch);
+  bool hoistCommonInstructions(BranchInst &Branch);
   void findConcurrentLoads();
   bool speculateLoads(const Arms &A);
   bool convertToSelects(BranchInst &Branch);
@@ -528,6 +517,40 @@ bool KernelIfConversion::isUniform(const BranchInst &Branch) {
   if (!Lanes)
     Lanes.emplace(F);
   return !Merged.count(&Branch) && Lanes->isUniform(Branch.getOperandUse(0));
+}
+
+/// Hoists instructions that both successors of \p Branch have in common. A wave
+/// with lanes on both sides would otherwise wait for the same loads twice.
+bool KernelIfConversion::hoistCommonInstructions(BranchInst &Branch) {
+  constexpr unsigned MaxSize = 96;
+  BasicBlock *A = Branch.getSuccessor(0), *B = Branch.getSuccessor(1);
+  if (!A->getSinglePredecessor() || !B->getSinglePredecessor() ||
+      A->size() > MaxSize || B->size() > MaxSize)
+    return false;
+  const Instruction *const FirstWrites[] = {findFirstWrite(*A),
+                                            findFirstWrite(*B)};
+  bool Changed = false;
+  for (Instruction &I : make_early_inc_range(*A)) {
+    if (isa<PHINode>(I) || I.isTerminator() ||
+        !canMoveToStart(I, FirstWrites[0]) ||
+        any_of(I.operands(), [&](const Value *Of) {
+          const auto *Earlier = dyn_cast<Instruction>(Of);
+          return Earlier && Earlier->getParent() == A;
+        }))
+      continue;
+    const auto Same = find_if(*B, [&](const Instruction &Other) {
+      return Other.isIdenticalTo(&I) && canMoveToStart(Other, FirstWrites[1]);
+    });
+    if (Same == B->end() || (isa<LoadInst>(I) && isUniform(Branch)))
+      continue;
+    I.applyMergedLocation(I.getDebugLoc(), Same->getDebugLoc());
+    combineMetadataForCSE(&I, &*Same, /*DoesKMove=*/true);
+    I.moveBefore(&Branch);
+    Same->replaceAllUsesWith(&I);
+    Same->eraseFromParent();
+    Changed = true;
+  }
+  return Changed;
 }
 
 /// A speculated load waits for the select of its address, which takes as long

@@ -8,7 +8,7 @@ kernel void k(global int *p, int n) {
   if (p[i] > 0)
     p[i] = p[i + n] + 1;
   else
-    p[i] = p[i + n] - 1;
+    p[i] = p[i - n] - 1;
 }
 
 // CHECK: // joined-lines.cl:9:
