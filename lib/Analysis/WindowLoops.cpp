@@ -70,15 +70,18 @@ KGPU::WindowLoop KGPU::matchWindowLoop(const Loop &L) {
   // InstCombine simplifies i < 1 to i == 0.
   if (Continues == ICmpInst::ICMP_EQ && Difference == 0 && By != 0)
     return {Test, Counter, 1, int(By)};
+  // A counter that steps over its limit runs on until it wraps.
+  if (Continues == ICmpInst::ICMP_EQ || By == 0 ||
+      (Continues == ICmpInst::ICMP_NE && Difference % By != 0))
+    return {};
   const bool IsUp =
       Continues == ICmpInst::ICMP_NE
-          ? By > 0 && Difference % By == 0
+          ? By > 0
           : ICmpInst::isLT(Continues) || ICmpInst::isLE(Continues);
   const int64_t Range =
       (IsUp ? Difference : -Difference) +
       (ICmpInst::isLE(Continues) || ICmpInst::isGE(Continues));
-  if (Continues == ICmpInst::ICMP_EQ || (By > 0) != IsUp || By == 0 ||
-      Range <= 0 || Range > MaxTripCount * std::abs(By))
+  if ((By > 0) != IsUp || Range <= 0 || Range > MaxTripCount * std::abs(By))
     return {};
   const int64_t TripCount = (Range + std::abs(By) - 1) / std::abs(By);
   return {Test, Counter, unsigned(TripCount), int(TripCount * By)};

@@ -58,3 +58,21 @@ body:
 end:
   ret void
 }
+
+; A step down over the limit misses it: this loop runs on.
+; CHECK-LABEL: @over(
+; CHECK: icmp ne i32 %i, %limit
+define void @over(i32 %x, i32* %p) {
+  %limit = add nsw i32 %x, -5
+  br label %loop
+loop:
+  %i = phi i32 [ %x, %0 ], [ %next, %body ]
+  %goes.on = icmp ne i32 %i, %limit
+  br i1 %goes.on, label %body, label %end
+body:
+  store volatile i32 %i, i32* %p
+  %next = add i32 %i, -2
+  br label %loop
+end:
+  ret void
+}
