@@ -400,6 +400,9 @@ bool VariableSplitter::canSplit() {
                isDerived(Access.Call->getArgOperand(!Access.IsSource));
       }))
     return false;
+  // Code that never runs may have a constant index out of bounds.
+  if (any_of(Roots, [&](const Root &R) { return R.Accessed.End > All.End; }))
+    return false;
   findParts();
   if (Parts.empty() || Parts.front().Range.Begin < 0 ||
       Parts.back().Range.End > All.End)

@@ -83,6 +83,26 @@ exit:
   ret i32 %x
 }
 
+; Nothing is split if the program may access bytes after the variable.
+; CHECK-LABEL: @outside(
+; CHECK: alloca [32 x i8]
+; CHECK: ret i8
+define i8 @outside(i8* %from, i32 %i, i1 %is) {
+  %a = alloca [32 x i8], align 4
+  %first = getelementptr [32 x i8], [32 x i8]* %a, i32 0, i32 0
+  call void @llvm.memcpy.p0i8.p0i8.i32(i8* align 4 %first, i8* align 4 %from, i32 32, i1 false)
+  %low = and i32 %i, 15
+  %p = getelementptr [32 x i8], [32 x i8]* %a, i32 0, i32 %low
+  %x = load i8, i8* %p
+  br i1 %is, label %never, label %end
+never:
+  %q = getelementptr [32 x i8], [32 x i8]* %a, i32 0, i32 3584
+  %y = load i8, i8* %q
+  ret i8 %y
+end:
+  ret i8 %x
+}
+
 declare void @llvm.memcpy.p0i8.p0i8.i32(i8*, i8*, i32, i1)
 
 ; The variable of the bytes from an odd offset on has padding, so that the word after them remains aligned.
