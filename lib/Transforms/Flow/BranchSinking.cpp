@@ -220,12 +220,20 @@ static bool dependsOnLoad(Value &Condition) {
 bool BranchSinking::sinkToSuccessors(BranchInst &Branch) {
   constexpr unsigned BranchCost = 6;
   BasicBlock &Block = *Branch.getParent();
+  if (isNaNTest(*Branch.getCondition()) ||
+      none_of(Branch.successors(), [&](const BasicBlock *Succ) {
+        return Succ->getSinglePredecessor() == &Block;
+      }))
+    return false;
   SmallVector<Use *, 16> Results;
+  ExclusiveWork All(Block);
   for (Instruction &I : reverse(Block))
     for (Use &U : I.uses())
-      if (cast<Instruction>(U.getUser())->getParent() != &Block)
+      if (cast<Instruction>(U.getUser())->getParent() != &Block) {
         Results.push_back(&U);
-  if (Results.empty() || isNaNTest(*Branch.getCondition()))
+        All.addUse(I);
+      }
+  if (!All.isLong())
     return false;
   bool Changed = false;
   for (BasicBlock *Succ : Branch.successors()) {
