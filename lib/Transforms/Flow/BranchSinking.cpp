@@ -94,6 +94,7 @@ private:
   size_t NumFinished = 0;
   SmallDenseMap<Instruction *, PendingValue, 32> Pending;
   unsigned Slots = 0;
+  unsigned NumSelects = 0;
   /// Cycles of the longest chain of dependent instructions.
   unsigned Latency = 0;
 };
@@ -152,6 +153,7 @@ void ExclusiveWork::addOperands() {
       Cycles += std::max(Own, KGPU::Latency::ALU);
     }
     Latency = std::max(Latency, Cycles);
+    NumSelects += isa<SelectInst>(I);
     for (Value *Operand : I.operands())
       countUse(*Operand, Cycles);
   }
@@ -162,9 +164,10 @@ bool ExclusiveWork::isProfitableToSink(unsigned BlockSlots,
   constexpr unsigned MinGain = 3;
   const unsigned Cycles = std::max(Slots, Latency),
                  FilledSlots = std::min(Cycles - Slots, BlockSlots - Slots);
-  // A chain of conditional updates, such as a running maximum, has as much code
-  // beside it, which most lanes need.
-  if (FilledSlots > Slots / 2)
+  // Most lanes need some of a chain of conditional updates, such as a running
+  // maximum. It consists of selects, and has much code beside it.
+  constexpr unsigned SlotsPerSelect = 8;
+  if (FilledSlots > Slots / 2 || NumSelects > Slots / SlotsPerSelect)
     return false;
   return isLong() && Cycles >= MinGain * (FilledSlots + BranchCost);
 }
