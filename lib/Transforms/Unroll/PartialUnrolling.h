@@ -37,12 +37,13 @@ unsigned getLoadMergingFactor(const Loop &L, const LoopInfo &Loops,
 
 /// Whether \p L accesses consecutive elements and is so short that even four
 /// copies spend much of their time on induction variables and the branch. A
-/// second round of unrolling is profitable then.
+/// higher factor is profitable then.
 bool isShortRow(const Loop &L, ScalarEvolution &SE);
 
 /// Unrolls \p L in \p P, for which addUnrollAnalyses has been called. Another
-/// loop executes the remaining iterations.
-void unrollWithRemainder(Loop &L, unsigned Copies, Pass &P);
+/// loop executes the remaining iterations, and is returned; null if none
+/// remain.
+Loop *unrollWithRemainder(Loop &L, unsigned Copies, Pass &P);
 void addUnrollAnalyses(AnalysisUsage &AU);
 } // namespace KGPU
 } // namespace llvm

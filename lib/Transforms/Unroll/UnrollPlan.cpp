@@ -67,8 +67,8 @@ private:
   const UnrollOptions Options;
 };
 
-/// The factor of both rounds of unrolling for short loops over rows.
-constexpr unsigned RowCopies = 4;
+/// The factors for short loops over rows, and for their remainder loops.
+constexpr unsigned RowCopies = 16, RowRemainderCopies = 4;
 
 /// Unroll factors. The unroller decides about loops without a plan.
 enum : unsigned { NoPlan = 0, Once = 1, AllIterations = ~0u };
@@ -461,7 +461,7 @@ public:
   unsigned getFactor(Loop &L);
   /// Peels the first iterations of some loops that have a factor now.
   void peelLoops(DominatorTree &DT) const;
-  /// Unrolls short loops over rows, which the unroller will unroll again.
+  /// Unrolls short loops over rows, and their remainder loops.
   void unrollRows(Pass &P) const;
 
 private:
@@ -560,7 +560,7 @@ unsigned Planner::getPartialFactor(Loop &L) {
   if (Copies > 1 && !SE.getSmallConstantTripCount(&L) &&
       KGPU::iteratesOverTile(L, SE) && canPeel(&L))
     Tiles.push_back(&L);
-  else if (Copies == RowCopies && !SE.getSmallConstantTripCount(&L) &&
+  else if (Copies == RowRemainderCopies && !SE.getSmallConstantTripCount(&L) &&
            KGPU::isShortRow(L, SE))
     Rows.push_back(&L);
   if (Copies)
@@ -598,8 +598,11 @@ void Planner::peelLoops(DominatorTree &DT) const {
 }
 
 void Planner::unrollRows(Pass &P) const {
-  for (Loop *L : Rows)
-    KGPU::unrollWithRemainder(*L, RowCopies, P);
+  for (Loop *L : Rows) {
+    if (Loop *Remainder = KGPU::unrollWithRemainder(*L, RowCopies, P))
+      KGPU::unrollWithRemainder(*Remainder, RowRemainderCopies, P);
+    L->setLoopAlreadyUnrolled();
+  }
 }
 
 bool UnrollPlan::runOnFunction(Function &F) {
