@@ -25,6 +25,7 @@
 #include "Transforms/Flow/LoopUnswitching.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
+#include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/Transforms/Utils.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
@@ -59,27 +60,71 @@ FunctionPass *llvm::createUniformUnswitchingPass() {
   return new UniformUnswitching;
 }
 
-/// Replaces the first case of \p Switch with a branch, whose condition is
-/// returned.
-static Value &splitFirstCase(SwitchInst &Switch, const Loop &L, LoopInfo &Loops,
-                             DominatorTree &Tree) {
+static bool isLatch(const BasicBlock &Block, const LoopInfo &Loops) {
+  return any_of(successors(&Block), [&](const BasicBlock *Successor) {
+    return Loops.isLoopHeader(Successor) &&
+           Loops.getLoopFor(Successor)->contains(&Block);
+  });
+}
+
+/// Lets a branch on \p Condition, which holds if \p Switch tests one of
+/// \p Values, handle these values, all of which lead to \p Target.
+static void splitCases(SwitchInst &Switch, ArrayRef<ConstantInt *> Values,
+                       BasicBlock &Target, Value &Condition, LoopInfo &Loops,
+                       DominatorTree &Tree) {
   BasicBlock *Block = Switch.getParent(),
              *Others = SplitBlock(Block, &Switch, &Tree, &Loops);
-  const auto Case = Switch.case_begin();
-  BasicBlock *Target = Case->getCaseSuccessor();
-  auto &Condition =
-      *new ICmpInst(L.getLoopPreheader()->getTerminator(), ICmpInst::ICMP_EQ,
-                    Switch.getCondition(), Case->getCaseValue());
   ReplaceInstWithInst(Block->getTerminator(),
-                      BranchInst::Create(Target, Others, &Condition));
-  for (PHINode &Phi : Target->phis())
+                      BranchInst::Create(&Target, Others, &Condition));
+  for (PHINode &Phi : Target.phis())
     Phi.addIncoming(Phi.getIncomingValueForBlock(Others), Block);
-  Tree.insertEdge(Block, Target);
-  Target->removePredecessor(Others, /*KeepOneInputPHIs=*/true);
-  Switch.removeCase(Case);
-  if (!is_contained(successors(Others), Target))
-    Tree.deleteEdge(Others, Target);
-  return Condition;
+  Tree.insertEdge(Block, &Target);
+  for (ConstantInt *Value : Values)
+    if (const auto Case = Switch.findCaseValue(Value);
+        Case != Switch.case_default()) {
+      Target.removePredecessor(Others, /*KeepOneInputPHIs=*/true);
+      Switch.removeCase(Case);
+    }
+  if (!is_contained(successors(Others), &Target))
+    Tree.deleteEdge(Others, &Target);
+}
+
+/// The successor of \p Switch for all of \p Values; null if they differ.
+static BasicBlock *getCommonTarget(SwitchInst &Switch,
+                                   ArrayRef<ConstantInt *> Values) {
+  BasicBlock *Target = Switch.findCaseValue(Values.front())->getCaseSuccessor();
+  return all_of(Values,
+                [&](ConstantInt *Value) {
+                  return Switch.findCaseValue(Value)->getCaseSuccessor() ==
+                         Target;
+                })
+             ? Target
+             : nullptr;
+}
+
+/// Replaces the cases for the first target of \p First with a branch, whose
+/// condition is returned. Other switches in \p L that test the same value get a
+/// branch on the same condition: they would need copies of their own otherwise,
+/// half of which never run.
+static Value &splitFirstTarget(SwitchInst &First, const Loop &L,
+                               LoopInfo &Loops, DominatorTree &Tree) {
+  Value *Tested = First.getCondition();
+  IRBuilder<> B(L.getLoopPreheader()->getTerminator());
+  SmallVector<ConstantInt *, 4> Values;
+  Value *Condition = nullptr;
+  for (const auto &Case : First.cases())
+    if (Case.getCaseSuccessor() == First.case_begin()->getCaseSuccessor()) {
+      Values.push_back(Case.getCaseValue());
+      Value *IsCase = B.CreateICmpEQ(Tested, Case.getCaseValue());
+      Condition = Condition ? B.CreateOr(Condition, IsCase) : IsCase;
+    }
+  const SmallVector<BasicBlock *, 16> Blocks(L.blocks());
+  for (BasicBlock *Block : Blocks)
+    if (auto *Switch = dyn_cast<SwitchInst>(Block->getTerminator());
+        Switch && Switch->getCondition() == Tested && !isLatch(*Block, Loops))
+      if (BasicBlock *Target = getCommonTarget(*Switch, Values))
+        splitCases(*Switch, Values, *Target, *Condition, Loops, Tree);
+  return *Condition;
 }
 
 /// The loop-invariant uniform value that \p I tests; null if it isn't a branch,
@@ -99,6 +144,18 @@ static const Value *getTestedValue(const Instruction &I, const Loop &L) {
              : nullptr;
 }
 
+/// Whether a branch on a constant, which an earlier condition left, leads past
+/// \p Block.
+static bool isSkipped(const BasicBlock &Block) {
+  const BasicBlock *Before = Block.getSinglePredecessor();
+  const auto *Branch =
+      Before ? dyn_cast<BranchInst>(Before->getTerminator()) : nullptr;
+  const auto *Result = Branch && Branch->isConditional()
+                           ? dyn_cast<ConstantInt>(Branch->getCondition())
+                           : nullptr;
+  return Result && Branch->getSuccessor(Result->isZero()) != &Block;
+}
+
 /// Returns a condition to unswitch \p L for; null if there is none, or if
 /// copies of the loop would be too long. Only considers tests in innermost
 /// loops, since others execute less often.
@@ -108,18 +165,21 @@ static Value *findCondition(const Loop &L, LoopInfo &Loops,
   unsigned Size = 0;
   Instruction *Found = nullptr;
   for (BasicBlock *Block : L.blocks()) {
-    const bool IsInnermost = Loops.getLoopFor(Block)->isInnermost();
+    const bool IsCandidate =
+        Loops.getLoopFor(Block)->isInnermost() && !isSkipped(*Block);
     for (Instruction &I : *Block) {
       const auto *Call = dyn_cast<CallBase>(&I);
       if (++Size > MaxSize ||
           (Call && (Call->isConvergent() || Call->cannotDuplicate())))
         return nullptr;
-      if (!Found && IsInnermost && getTestedValue(I, L))
+      // Splitting the cases of a latch would give the loop two latches.
+      if (!Found && IsCandidate && getTestedValue(I, L) &&
+          !(isa<SwitchInst>(I) && isLatch(*Block, Loops)))
         Found = &I;
     }
   }
   if (auto *Switch = dyn_cast_or_null<SwitchInst>(Found))
-    return &splitFirstCase(*Switch, L, Loops, Tree);
+    return &splitFirstTarget(*Switch, L, Loops, Tree);
   return Found ? const_cast<Value *>(getTestedValue(*Found, L)) : nullptr;
 }
 
