@@ -158,7 +158,18 @@ static bool isExecutedPerLane(const MachineBasicBlock &Block) {
   });
 }
 
-/// The immediate dominator of \p Block, if hoisting to it can be profitable and
+/// The loop that consists of \p Block; null if there is none. It needs few
+/// predicates itself.
+static const MachineLoop *getShortLoop(const MachineBasicBlock &Block,
+                                       const MachineLoopInfo &Loops) {
+  const MachineLoop *Loop = Loops.getLoopFor(&Block);
+  return Loop && Loop->getNumBlocks() == 1 && count_if(Block, isPredicate) == 1
+             ? Loop
+             : nullptr;
+}
+
+/// The immediate dominator of \p Block, or the preheader of a short loop before
+/// it, if hoisting to it can be profitable and
 /// it executes about as often; else null.
 static MachineBasicBlock *getTarget(MachineBasicBlock &Block,
                                     const MachineLoopInfo &Loops,
@@ -166,9 +177,16 @@ static MachineBasicBlock *getTarget(MachineBasicBlock &Block,
   const MachineLoop *Loop = Loops.getLoopFor(&Block);
   const bool IsLatch = Loop && Loop->getLoopLatch() == &Block;
   const auto *IDom = Dominators.getBase().getNode(&Block)->getIDom();
-  if (!IDom || (Block.pred_size() < 2 && !IsLatch))
+  if (!IDom)
     return nullptr;
   MachineBasicBlock *To = IDom->getBlock();
+  if (const MachineLoop *Before = getShortLoop(*To, Loops);
+      Before && Before != Loop)
+    To = Before->getLoopPreheader();
+  else if (Block.pred_size() < 2 && !IsLatch)
+    return nullptr;
+  if (!To)
+    return nullptr;
   const auto &Preambles = KGPUTargetMachine::get(*Block.getParent()).Preambles;
   return Loops.getLoopFor(To) == Loop && !Preambles.isInPreamble(*To) &&
                  !isExecutedPerLane(*To)
