@@ -41,6 +41,7 @@ class BasicBlock;
 class CallInst;
 class Function;
 class Instruction;
+class LoopInfo;
 
 namespace KGPU {
 
@@ -57,6 +58,11 @@ bool isAcquireGate(const Instruction &I);
 
 /// Returns the calls of llvm.kgpu.loop.gate, in block order.
 SmallVector<CallInst *, 4> findLoopGates(Function &F);
+
+/// Erases gates that no longer end an iteration, since their loop has been
+/// unrolled completely. Computes \p Loops if null. Returns whether there were
+/// any.
+bool eraseIdleGates(Function &F, const LoopInfo *Loops);
 
 } // namespace KGPU
 } // namespace llvm
