@@ -98,10 +98,6 @@ ModuleShape::ModuleShape(const Module &M)
       HasCalls(anyOptimizedFunction(
           M, [](const Function &F) { return !F.use_empty(); })),
       HasAllocas(anyOptimizedFunction(M, hasAlloca)),
-      ReadsImages(any_of(M,
-                         [](const Function &F) {
-                           return KGPU::isImageRead(KGPU::getIntrinsicID(F));
-                         })),
       MaySynchronize(any_of(M,
                             [](const Function &F) {
                               return F.isDeclaration() && !F.getIntrinsicID() &&
@@ -118,9 +114,11 @@ ModuleShape::ModuleShape(const Module &M)
       MaxCombinerIterations(getMaxCombinerIterations(M)) {}
 
 void ModuleShape::Profile(FoldingSetNodeID &ID) const {
-  for (const bool Bit :
-       {AllowMemorySSA, HasLoops, HasCalls, HasAllocas, ReadsImages,
-        MaySynchronize, HasInternalGlobals, HasWorkGroupSize})
+  // Not if no pass depends on it: similar modules can share a pipeline then.
+  const bool Synchronizes =
+      MaySynchronize && (!HasCalls || (HasLoops && HasInternalGlobals));
+  for (const bool Bit : {AllowMemorySSA, HasLoops, HasCalls, HasAllocas,
+                         Synchronizes, HasInternalGlobals, HasWorkGroupSize})
     ID.AddBoolean(Bit);
   ID.AddInteger(MaxCombinerIterations);
 }
@@ -380,7 +378,7 @@ void ModulePipeline::promoteArrays() {
   }
   if (Shape.HasAllocas)
     Passes << createVectorReplacementPass(/*IsKernel=*/!B.KeepGlobals);
-  if (Shape.HasLoops && Shape.ReadsImages)
+  if (Shape.HasLoops)
     Passes << createImageReadCountsPass();
 }
 
@@ -437,9 +435,7 @@ void ModulePipeline::prepareForCodeGenerator() {
   // BranchSinking runs after SpeculateArms, whose selects between long
   // computations it may replace with branches again.
   Passes << createSortingNetworksPass() << createBranchSinkingPass()
-         << createSumSpreadingPass();
-  if (Shape.ReadsImages)
-    Passes << createReadTypesPass();
+         << createSumSpreadingPass() << createReadTypesPass();
   if (B.PromotePointers)
     Passes << createPromotePointerToImageBufferPass();
   Passes << createStripDeadPrototypesPass();

@@ -31,7 +31,6 @@ struct ModuleShape {
   bool HasCalls = false; ///< Of functions that the module defines.
   /// Whether there are allocas. Scalars have been promoted to registers before.
   bool HasAllocas = false;
-  bool ReadsImages = false;
   /// Whether work-items may read what other work-items have written, after a
   /// barrier or by an atomic operation: true if the module calls any external
   /// function or intrinsic of the GPU that may write memory.

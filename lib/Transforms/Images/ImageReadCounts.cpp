@@ -64,6 +64,8 @@ static Counts countReads(const Loop &L, ScalarEvolution &SE) {
     Result.AsItStands += count_if(*Block, [](const Instruction &I) {
       return KGPU::isImageRead(KGPU::getIntrinsicID(I));
     });
+  if (!Result.AsItStands)
+    return {};
   uint32_t Direct = Result.AsItStands;
   for (const Loop *Sub : L) {
     const Counts Reads = countReads(*Sub, SE);
