@@ -30,6 +30,7 @@
 #include "CodeGen/Target/Instr/ALUImmediates.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
@@ -44,7 +45,7 @@ public:
   static char ID;
   AddsToMads() : MachineFunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
     MachineFunctionPass::getAnalysisUsage(AU);
   }
   bool runOnMachineFunction(MachineFunction &MF) override;

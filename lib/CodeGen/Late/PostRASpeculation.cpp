@@ -24,6 +24,7 @@
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "CodeGen/Target/Registers/KGPURegisterInfo.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/InitializePasses.h"
@@ -36,7 +37,7 @@ public:
   static char ID;
   PostRASpeculation() : MachineFunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
     AU.addRequired<MachineLoopInfo>();
     MachineFunctionPass::getAnalysisUsage(AU);
   }

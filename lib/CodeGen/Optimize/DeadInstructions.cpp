@@ -10,6 +10,7 @@
 
 #include "CodeGen/Optimize/PeepholeOptimizer.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstr.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -22,7 +23,7 @@ public:
   static char ID;
   DeadInstructions() : MachineFunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
     MachineFunctionPass::getAnalysisUsage(AU);
   }
   bool runOnMachineFunction(MachineFunction &MF) override;

@@ -27,6 +27,7 @@
 #include "CodeGen/Target/ModifierWord.h"
 #include "CodeGen/Vectorize/Vectorizers.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
@@ -46,7 +47,7 @@ public:
   KGPUCombiner() : MachineFunctionPass(ID) {}
   StringRef getPassName() const override { return "pre-RA Combiner for KGPU"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
     MachineFunctionPass::getAnalysisUsage(AU);
   }
   bool runOnMachineFunction(MachineFunction &MF) override;

@@ -10,6 +10,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "IR/Intrinsics/KGPUIntrinsics.h"
+#include "Support/CFGAnalyses.h"
 #include "Testing/Passes/TestingPasses.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/IR/IRBuilder.h"
@@ -29,7 +30,7 @@ public:
   DerivativeVectorizer() : FunctionPass(ID) {}
   bool runOnFunction(Function &F) override;
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
 };
 

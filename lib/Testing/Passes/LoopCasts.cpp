@@ -19,6 +19,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Support/CFGAnalyses.h"
 #include "Testing/Passes/TestingPasses.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
@@ -37,7 +38,7 @@ public:
   static char ID;
   ConjugateCodeMotion() : FunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
   bool runOnFunction(Function &F) override;
 };

@@ -14,6 +14,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Arrays/ArrayPasses.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/IntrinsicInst.h"
@@ -33,7 +34,7 @@ public:
 
   bool runOnModule(Module &M) override;
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
 };
 

@@ -21,6 +21,7 @@
 
 #include "Analysis/IntegerRanges.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Arrays/ArrayPasses.h"
 #include "Transforms/Arrays/FlatStructures.h"
 #include "llvm/ADT/MapVector.h"
@@ -42,7 +43,7 @@ public:
 
   bool runOnFunction(Function &F) override;
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
 };
 

@@ -20,6 +20,7 @@
 #include "Analysis/WindowLoops.h"
 #include "IR/KernelQueries.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Flow/FlowPasses.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -38,7 +39,7 @@ public:
   bool runOnFunction(Function &F) override;
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<LoopInfoWrapperPass>();
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
 };
 

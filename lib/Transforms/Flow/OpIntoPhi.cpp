@@ -13,6 +13,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Flow/FlowPasses.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
@@ -33,7 +34,7 @@ public:
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<LoopInfoWrapperPass>();
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
   bool runOnFunction(Function &F) override;
 

@@ -15,6 +15,7 @@
 
 #include "IR/KernelQueries.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Images/ImagePasses.h"
 #include "Transforms/Images/ResourceSlots.h"
 #include "llvm/ADT/SetVector.h"
@@ -34,7 +35,7 @@ public:
   CapturedResources() : FunctionPass(ID) {}
   bool runOnFunction(Function &F) override;
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
 };
 

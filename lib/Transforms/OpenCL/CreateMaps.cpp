@@ -11,6 +11,7 @@
 
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/OpenCL/OpenCLPasses.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
@@ -35,7 +36,7 @@ public:
   CreateMaps() : FunctionPass(ID) {}
   bool runOnFunction(Function &F) override;
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
 };
 } // namespace

@@ -23,6 +23,7 @@
 #include "Analysis/DivergentBlocks.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Scalar/AdditionChains.h"
 #include "Transforms/Scalar/ScalarPasses.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -57,7 +58,7 @@ public:
         OnlyKnownShape(OnlyKnownShape) {}
   bool runOnFunction(Function &F) override;
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
 
 private:

@@ -19,6 +19,7 @@
 
 #include "IR/Metadata/Marks.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Scalar/ScalarPasses.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/STLExtras.h"
@@ -46,7 +47,7 @@ public:
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<AssumptionCacheTracker>();
     AU.addRequired<DominatorTreeWrapperPass>();
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
   bool runOnFunction(Function &F) override;
 };

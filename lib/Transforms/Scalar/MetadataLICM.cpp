@@ -13,6 +13,7 @@
 #include "IR/AddressSpaces.h"
 #include "IR/Metadata/Marks.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Scalar/ScalarPasses.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/LoopIterator.h"
@@ -34,7 +35,7 @@ public:
   bool runOnFunction(Function &F) override;
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<LoopInfoWrapperPass>();
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
 };
 } // namespace

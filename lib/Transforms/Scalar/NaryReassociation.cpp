@@ -8,6 +8,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Scalar/ScalarPasses.h"
 #include "llvm/Analysis/AssumptionCache.h"
 #include "llvm/Analysis/ScalarEvolution.h"
@@ -34,7 +35,7 @@ public:
     AU.addPreserved<DominatorTreeWrapperPass>();
     AU.addPreserved<ScalarEvolutionWrapperPass>();
     AU.addPreserved<TargetLibraryInfoWrapperPass>();
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
 
   bool runOnFunction(Function &F) override {

@@ -18,6 +18,7 @@
 
 #include "Analysis/Uniformity.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Scalar/FloatTrees.h"
 #include "Transforms/Scalar/ScalarPasses.h"
 #include "Transforms/Scalar/VectorTrees.h"
@@ -53,7 +54,7 @@ public:
   ScalarVectorReassociate() : FunctionPass(ID) {}
   bool runOnFunction(Function &F) override;
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
 
 private:

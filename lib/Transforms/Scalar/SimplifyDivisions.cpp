@@ -23,6 +23,7 @@
 #include "IR/Rewrite/DivisionByConstant.h"
 #include "IR/ValueSearch.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Idioms/DivRemIdioms.h"
 #include "Transforms/Scalar/ScalarPasses.h"
 #include "Transforms/Scalar/WorkItemRanges.h"
@@ -47,7 +48,7 @@ public:
   bool runOnFunction(Function &F) override;
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<DominatorTreeWrapperPass>();
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
 };
 

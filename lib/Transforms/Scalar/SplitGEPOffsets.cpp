@@ -17,6 +17,7 @@
 #include "Analysis/PointerOffset.h"
 #include "IR/Metadata/Marks.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Scalar/ScalarPasses.h"
 #include "llvm/ADT/DepthFirstIterator.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
@@ -39,7 +40,7 @@ public:
 
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<TargetTransformInfoWrapperPass>();
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
   bool runOnFunction(Function &F) override;
 };

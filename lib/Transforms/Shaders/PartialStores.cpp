@@ -10,6 +10,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Shaders/ShaderPasses.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
@@ -24,7 +25,7 @@ public:
   static char ID;
   PartialStores() : FunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
   bool runOnFunction(Function &F) override;
 };

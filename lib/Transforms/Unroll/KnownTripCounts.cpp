@@ -15,6 +15,7 @@
 
 #include "Analysis/WindowLoops.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Unroll/UnrollPasses.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/IRBuilder.h"
@@ -30,7 +31,7 @@ public:
   bool runOnFunction(Function &F) override;
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<LoopInfoWrapperPass>();
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
 };
 } // namespace

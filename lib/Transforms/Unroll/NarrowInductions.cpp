@@ -24,6 +24,7 @@
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "IR/Metadata/Marks.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Scalar/IndexNarrowing.h"
 #include "Transforms/Unroll/FiniteLoops.h"
 #include "Transforms/Unroll/UnrollPasses.h"
@@ -305,7 +306,7 @@ public:
     AU.addPreserved<ScalarEvolutionWrapperPass>();
     AU.addPreservedID(LoopSimplifyID);
     AU.addPreservedID(LCSSAID);
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
 
 private:

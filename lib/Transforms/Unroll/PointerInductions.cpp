@@ -32,6 +32,7 @@
 #include "IR/KernelQueries.h"
 #include "IR/Metadata/Marks.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Unroll/UnrollPasses.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
@@ -92,7 +93,7 @@ public:
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<LoopInfoWrapperPass>();
     AU.addRequiredID(LoopSimplifyID); // Unswitching leaves other loops.
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
 };
 

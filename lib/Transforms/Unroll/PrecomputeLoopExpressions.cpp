@@ -22,6 +22,7 @@
 #include "Analysis/CostModel.h"
 #include "IR/AddressSpaces.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Unroll/LoopWork.h"
 #include "Transforms/Unroll/UnrollPasses.h"
 #include "llvm/ADT/SetVector.h"
@@ -49,7 +50,7 @@ public:
 
   bool runOnFunction(Function &F) override;
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
     getLoopAnalysisUsage(AU);
   }
 };

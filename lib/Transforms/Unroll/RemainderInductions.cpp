@@ -18,6 +18,7 @@
 #include "Analysis/CostModel.h"
 #include "Analysis/InductiveRanges.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Unroll/ArrayLoops.h"
 #include "Transforms/Unroll/LoopWork.h"
 #include "Transforms/Unroll/UnrollPasses.h"
@@ -43,7 +44,7 @@ public:
 
   bool runOnFunction(Function &F) override;
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
     getLoopAnalysisUsage(AU);
   }
 

@@ -30,6 +30,7 @@
 
 #include "IR/SCEVSizes.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Unroll/UnrollPasses.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -56,7 +57,7 @@ public:
     AU.addRequiredID(LoopSimplifyID);
     AU.addPreserved<ScalarEvolutionWrapperPass>();
     AU.addPreservedID(LoopSimplifyID);
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
 };
 } // namespace

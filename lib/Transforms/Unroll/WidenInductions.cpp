@@ -20,6 +20,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Support/RegisteredOption.h"
 #include "Transforms/Unroll/UnrollPasses.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -45,7 +46,7 @@ public:
 
   bool runOnLoop(Loop *L, LPPassManager &) override;
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
     getLoopAnalysisUsage(AU);
   }
 };

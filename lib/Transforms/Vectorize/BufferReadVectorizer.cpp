@@ -20,6 +20,7 @@
 #include "IR/Intrinsics/IntrinsicOperands.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Vectorize/Vectorizers.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/Analysis/ScalarEvolution.h"
@@ -99,7 +100,7 @@ public:
   void getAnalysisUsage(AnalysisUsage &AU) const override {
     AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<ScalarEvolutionWrapperPass>();
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
 };
 

@@ -7,6 +7,7 @@
 
 #include "CodeGen/Prepare/PreparePasses.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
@@ -34,7 +35,7 @@ public:
   KGPUUndefInitialization() : ModulePass(ID) {}
   StringRef getPassName() const override { return "KGPU Undef Initialization"; }
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
   }
 
   bool runOnModule(Module &M) override {

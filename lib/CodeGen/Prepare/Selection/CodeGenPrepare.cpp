@@ -23,6 +23,7 @@
 #include "IR/Intrinsics/InstructionQueries.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "PassSteps.h"
+#include "Support/CFGAnalyses.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Instructions.h"
@@ -99,7 +100,7 @@ public:
   static char ID;
   KGPUCodeGenPrepare() : FunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
     AU.addRequired<LoopInfoWrapperPass>();
   }
 

@@ -15,6 +15,7 @@
 #include "CodeGen/State/RegisterHints.h"
 #include "CodeGen/Target/KGPUTargetMachine.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Support/Recovery.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineInstrBuilder.h"
@@ -28,7 +29,7 @@ public:
   static char ID;
   ConstRegAlloc() : MachineFunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
     MachineFunctionPass::getAnalysisUsage(AU);
   }
   bool runOnMachineFunction(MachineFunction &MF) override;

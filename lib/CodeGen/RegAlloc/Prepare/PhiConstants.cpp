@@ -14,6 +14,7 @@
 
 #include "CodeGen/RegAlloc/Prepare/BeforeAllocation.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "llvm/CodeGen/MachineFunctionPass.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 #include "llvm/CodeGen/TargetInstrInfo.h"
@@ -27,7 +28,7 @@ public:
   static char ID;
   PhiConstants() : MachineFunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
     MachineFunctionPass::getAnalysisUsage(AU);
   }
   bool runOnMachineFunction(MachineFunction &MF) override;

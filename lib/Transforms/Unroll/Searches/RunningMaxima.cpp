@@ -37,6 +37,7 @@
 #include "IR/NaNAnalysis.h"
 #include "IR/ValueSearch.h"
 #include "Passes.h"
+#include "Support/CFGAnalyses.h"
 #include "Transforms/Unroll/Searches/ConditionalUpdates.h"
 #include "Transforms/Unroll/UnrollPasses.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -58,7 +59,7 @@ public:
   static char ID;
   RunningMaxima() : FunctionPass(ID) {}
   void getAnalysisUsage(AnalysisUsage &AU) const override {
-    AU.setPreservesCFG();
+    KGPU::setPreservesCFG(AU);
     AU.addRequired<LoopInfoWrapperPass>();
     AU.addRequired<ScalarEvolutionWrapperPass>();
     AU.addPreserved<ScalarEvolutionWrapperPass>();
