@@ -35,6 +35,10 @@ unsigned getLatencyUnrollFactor(const Loop &L, ScalarEvolution &SE,
 unsigned getLoadMergingFactor(const Loop &L, const LoopInfo &Loops,
                               ScalarEvolution &SE, unsigned Threshold);
 
+/// Whether the trip count is the same in all lanes, so that few iterations are
+/// left to the remainder loops.
+bool hasUniformTripCount(const Loop &L, ScalarEvolution &SE);
+
 /// Whether \p L accesses consecutive elements and is so short that even four
 /// copies spend much of their time on induction variables and the branch. A
 /// higher factor is profitable then.
