@@ -15,10 +15,10 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_TRANSFORMS_UNROLL_NESTCOPY_H
-#define KCLC_TRANSFORMS_UNROLL_NESTCOPY_H
+#ifndef KCLC_TRANSFORMS_UNROLL_NESTS_NESTCOPY_H
+#define KCLC_TRANSFORMS_UNROLL_NESTS_NESTCOPY_H
 
-#include "Transforms/Unroll/RedundantEnd.h"
+#include "Transforms/Unroll/Nests/RedundantEnd.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/ADT/SmallVector.h"
@@ -115,4 +115,4 @@ private:
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_UNROLL_NESTCOPY_H
+#endif // KCLC_TRANSFORMS_UNROLL_NESTS_NESTCOPY_H

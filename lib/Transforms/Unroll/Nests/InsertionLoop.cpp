@@ -1,6 +1,6 @@
 //===- InsertionLoop.cpp - Insert into lists without early exit -----------===//
 
-#include "Transforms/Unroll/InsertionLoop.h"
+#include "Transforms/Unroll/Nests/InsertionLoop.h"
 #include "Transforms/Arrays/ArrayShape.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -405,17 +405,8 @@ InsertionLoop::findSortedKeys(const LoopInfo &Loops, ScalarEvolution &SE,
   const CmpInst::Predicate Pred = Branch->getSuccessor(0) == Latch
                                       ? Compare->getPredicate()
                                       : Compare->getInversePredicate();
-  switch (Pred) {
-  case CmpInst::ICMP_SGT:
-  case CmpInst::ICMP_SLT:
-  case CmpInst::ICMP_UGT:
-  case CmpInst::ICMP_ULT:
-  case CmpInst::FCMP_OGT:
-  case CmpInst::FCMP_OLT:
-    break;
-  default:
+  if (!CmpInst::isStrictPredicate(Pred) || CmpInst::isUnordered(Pred))
     return nullptr;
-  }
   return isSorted(*getArray(*Keys->Store), Loops, SE, DT) ? Keys : nullptr;
 }
 

@@ -1,6 +1,6 @@
 //===- RedundantEnd.cpp - Sorts that end when nothing changes -------------===//
 
-#include "Transforms/Unroll/RedundantEnd.h"
+#include "Transforms/Unroll/Nests/RedundantEnd.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
@@ -132,18 +132,11 @@ bool Round::sorts() const {
   if (!X || !Y || !Inner.contains(X) || !Inner.contains(Y))
     return false;
   // Equal elements would be exchanged forever, or NaN.
-  switch (Branch->getSuccessor(0) == Change ? Compare->getPredicate()
-                                            : Compare->getInversePredicate()) {
-  case CmpInst::ICMP_SGT:
-  case CmpInst::ICMP_SLT:
-  case CmpInst::ICMP_UGT:
-  case CmpInst::ICMP_ULT:
-  case CmpInst::FCMP_OGT:
-  case CmpInst::FCMP_OLT:
-    break;
-  default:
+  const CmpInst::Predicate Pred = Branch->getSuccessor(0) == Change
+                                      ? Compare->getPredicate()
+                                      : Compare->getInversePredicate();
+  if (!CmpInst::isStrictPredicate(Pred) || CmpInst::isUnordered(Pred))
     return false;
-  }
   const Value *Array = getUnderlyingObject(X->getPointerOperand());
   const auto *Distance = dyn_cast<SCEVConstant>(SE.getMinusSCEV(
       SE.getSCEV(X->getPointerOperand()), SE.getSCEV(Y->getPointerOperand())));

@@ -15,8 +15,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_TRANSFORMS_UNROLL_REDUNDANTEND_H
-#define KCLC_TRANSFORMS_UNROLL_REDUNDANTEND_H
+#ifndef KCLC_TRANSFORMS_UNROLL_NESTS_REDUNDANTEND_H
+#define KCLC_TRANSFORMS_UNROLL_NESTS_REDUNDANTEND_H
 
 namespace llvm {
 class Instruction;
@@ -39,4 +39,4 @@ RedundantEnd findRedundantEnd(const Loop &L, ScalarEvolution &SE);
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_UNROLL_REDUNDANTEND_H
+#endif // KCLC_TRANSFORMS_UNROLL_NESTS_REDUNDANTEND_H

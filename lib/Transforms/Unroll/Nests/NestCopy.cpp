@@ -1,6 +1,6 @@
 //===- NestCopy.cpp - Copy all iterations of a loop nest ------------------===//
 
-#include "Transforms/Unroll/NestCopy.h"
+#include "Transforms/Unroll/Nests/NestCopy.h"
 #include "Arith/ConstantFolding.h"
 #include "IR/Intrinsics/KGPUIntrinsics.h"
 #include "Transforms/Arrays/SelectedIndexes.h"

@@ -21,8 +21,8 @@
 //
 //===----------------------------------------------------------------------===//
 
-#ifndef KCLC_TRANSFORMS_UNROLL_INSERTIONLOOP_H
-#define KCLC_TRANSFORMS_UNROLL_INSERTIONLOOP_H
+#ifndef KCLC_TRANSFORMS_UNROLL_NESTS_INSERTIONLOOP_H
+#define KCLC_TRANSFORMS_UNROLL_NESTS_INSERTIONLOOP_H
 
 #include "llvm/ADT/SmallVector.h"
 #include "llvm/IR/IRBuilder.h"
@@ -98,4 +98,4 @@ private:
 } // namespace KGPU
 } // namespace llvm
 
-#endif // KCLC_TRANSFORMS_UNROLL_INSERTIONLOOP_H
+#endif // KCLC_TRANSFORMS_UNROLL_NESTS_INSERTIONLOOP_H
