@@ -182,7 +182,7 @@ static std::string makePattern(std::string Text) {
       {std::regex(R"(\bstg\.u32 r\S+, g)"), "stx.u32 g"},
       // The printer omits the type of images, and the write mask.
       {std::regex(R"(\b(img\w*) (\S+), .*)"), "$1.*(*)$2, *;"},
-      {std::regex(R"(\bsam\.i32\.offset (\d+) (\S+), (.*), \d+;)"),
+      {std::regex(R"(\bsam\.i32\.offset_(\d+) (\S+), (.*), \d+;)"),
        "isam.offset$1.*(*)$2, $3;"},
       {std::regex(R"(\bsam\.i32 )"), "isam "},
       {std::regex("conv "), "samMul "},
