@@ -169,8 +169,8 @@ static const MachineLoop *getShortLoop(const MachineBasicBlock &Block,
 }
 
 /// The immediate dominator of \p Block, or the preheader of a short loop before
-/// it, if hoisting to it can be profitable and
-/// it executes about as often; else null.
+/// it, if hoisting to it can be profitable and it executes about as often; else
+/// null.
 static MachineBasicBlock *getTarget(MachineBasicBlock &Block,
                                     const MachineLoopInfo &Loops,
                                     MachineDominatorTree &Dominators) {

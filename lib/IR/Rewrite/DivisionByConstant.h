@@ -22,6 +22,9 @@ Value *getRemainderByConstant(IRBuilderBase &B, Value *X, const APInt &Divisor,
 Value *getRemainderFromQuotient(IRBuilderBase &B, Value *X, Value *Quotient,
                                 const APInt &Divisor, bool IsSigned);
 
+/// Whether \p Remainder is only tested for 0.
+bool isOnlyComparedWithZero(const Instruction &Remainder);
+
 /// Emits a divisibility test without a quotient: \p X is a multiple of \p
 /// Divisor if the first result is at most the second one, unsigned. \p Divisor
 /// isn't a power of two.

@@ -159,14 +159,13 @@ void AddressSearch::searchAfter(BasicBlock *Join) {
         return;
 }
 
-/// Hoists the computation of \p V above \p Branch.
-static void hoist(Value &V, Instruction &Branch, const DominatorTree &DT) {
+void KGPU::hoistValue(Value &V, Instruction &To, const DominatorTree &DT) {
   auto *I = dyn_cast<Instruction>(&V);
-  if (!I || DT.dominates(I, &Branch))
+  if (!I || DT.dominates(I, &To))
     return;
   for (Value *Of : I->operands())
-    hoist(*Of, Branch, DT);
-  I->moveBefore(&Branch);
+    hoistValue(*Of, To, DT);
+  I->moveBefore(&To);
 }
 
 /// Finds an address that all lanes access after \p L, and hoists its
@@ -180,7 +179,7 @@ static Value *findAddressAfter(const Loop &L, const LoadInst &Load,
   AddressSearch S(Load, Position, DT);
   S.searchAfter(After);
   if (Value *Best = S.getBest())
-    hoist(*Best, Position, DT);
+    KGPU::hoistValue(*Best, Position, DT);
   return S.getBest();
 }
 
@@ -192,7 +191,7 @@ Value *KGPU::findAccessedAddress(const LoadInst &Load, Instruction &Branch,
   if (!S.getBest() || !haveSameBase(S.getBest(), Load.getPointerOperand()))
     S.searchAfter(&Join);
   if (Value *Best = S.getBest()) {
-    hoist(*Best, Branch, DT);
+    hoistValue(*Best, Branch, DT);
     return Best;
   }
   for (; L; L = L->getParentLoop())

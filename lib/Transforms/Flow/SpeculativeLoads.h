@@ -40,6 +40,10 @@ bool isSpeculatable(const Instruction &I);
 /// load from another address.
 bool canSubstituteAddress(const LoadInst &Load);
 
+/// Moves the computation of \p V above \p To, where its operands must be
+/// available.
+void hoistValue(Value &V, Instruction &To, const DominatorTree &DT);
+
 /// Finds an address that all lanes access, from which they can load instead of
 /// skipping \p Load. The load is between \p Branch, a branch or switch, and
 /// \p Join, where all its paths join. Also searches after \p L, the loop around

@@ -308,7 +308,6 @@ Optional<LinearMap> Step::getMap(Value &V, Value &Source) {
     Optional<LinearMap> No = getMap(*I->getOperand(2), Source);
     if (!No)
       return None;
-    // The arms may only differ by a constant if the condition is true.
     // Their difference has to be constant if the condition is true: it may
     // depend on the condition itself.
     Y->add(*No);

@@ -170,21 +170,14 @@ Value *UnsignedDivision::simplify() {
       I.getOpcode() == Instruction::SRem || I.getOpcode() == Instruction::SDiv;
   if (X->getType() == Ty && !IsSigned)
     return nullptr;
-  return B.CreateZExt(IsRemainder ? B.CreateURem(X, Y)
-                                  : B.CreateUDiv(X, Y, "", I.isExact()),
-                      Ty);
+  return B.CreateZExt(create(), Ty);
 }
 
 /// Whether the remainder \p I is only compared with 0, and the quotient isn't
 /// needed either.
 static bool isDivisibilityTest(const BinaryOperator &I) {
   return match(&I, m_IRem(m_Value(), m_Value())) &&
-         all_of(I.users(),
-                [&I](const User *U) {
-                  const auto *Compare = dyn_cast<ICmpInst>(U);
-                  return Compare && Compare->isEquality() &&
-                         match(Compare->getOperand(1), m_Zero());
-                }) &&
+         KGPU::isOnlyComparedWithZero(I) &&
          none_of(I.getOperand(0)->users(), [&I](const User *U) {
            return match(U, m_IDiv(m_Specific(I.getOperand(0)), m_Value()));
          });

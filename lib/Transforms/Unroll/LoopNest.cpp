@@ -177,11 +177,3 @@ bool KGPU::LoopNest::fits(uint64_t Max) {
   Current.clear();
   return CanDuplicate && add(L, Max);
 }
-
-bool KGPU::determinesTripCounts(const Loop &L, ScalarEvolution &SE) {
-  return any_of(L.getLoopsInPreorder(), [&](const Loop *Inner) {
-    SmallPtrSet<const Loop *, 4> OuterLoops;
-    return collectInductionLoops(SE.getBackedgeTakenCount(Inner), OuterLoops) &&
-           OuterLoops.count(&L);
-  });
-}

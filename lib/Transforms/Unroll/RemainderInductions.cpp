@@ -17,6 +17,7 @@
 
 #include "Analysis/CostModel.h"
 #include "Analysis/InductiveRanges.h"
+#include "IR/Rewrite/DivisionByConstant.h"
 #include "Passes.h"
 #include "Support/CFGAnalyses.h"
 #include "Transforms/Unroll/ArrayLoops.h"
@@ -95,11 +96,7 @@ static bool hasQuotient(const BinaryOperator &I) {
 /// Whether \p I is only compared with 0, which takes a single product for a
 /// constant divisor.
 static bool isDivisibilityTest(const BinaryOperator &I) {
-  return isa<Constant>(I.getOperand(1)) && all_of(I.users(), [](const User *U) {
-           ICmpInst::Predicate P;
-           return match(U, m_ICmp(P, m_Value(), m_Zero())) &&
-                  ICmpInst::isEquality(P);
-         });
+  return isa<Constant>(I.getOperand(1)) && KGPU::isOnlyComparedWithZero(I);
 }
 
 bool RemainderInductions::replace(BinaryOperator &I,

@@ -59,10 +59,6 @@ FunctionPass *createUnrollNestsPass();
 /// Has to run after if-conversion, and before the unroller.
 FunctionPass *createRunningMaximaPass();
 
-/// Has to run before loop deletion: some iterations don't enter their inner
-/// loop.
-FunctionPass *createTriangularLoopsPass();
-
 /// Has to run after the unroller, whose copies of short loops contain the
 /// tests, and after loop-invariant code motion.
 FunctionPass *createGuardUnswitchingPass();

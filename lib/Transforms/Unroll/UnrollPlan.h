@@ -17,9 +17,9 @@
 // inner loop.
 //
 // This pass also removes the back edges of loops with a single iteration, and
-// peels some loops. It unrolls short loops over rows itself, so that the
-// unroller does that again: of up to 15 iterations that remain, a loop with
-// four of them executes most.
+// peels some loops. It unrolls loops itself whose trip count is unknown, but
+// the same in all lanes. Short loops over rows get 16 copies: of up to 15
+// iterations that remain, another loop executes most, four at once.
 //
 // Without this, real programs run about 1 % longer, and some kernels run 1.5
 // times as long.

@@ -40,8 +40,6 @@ static unsigned getImm(const MachineOperand *MO) {
   return MO && MO->isImm() ? MO->getImm() : 0;
 }
 
-/// Encodes a source and counts all of its components. Returns 0 if there are
-/// none.
 /// Whether \p MI belongs to a sample with an instruction for each pixel, and
 /// isn't the first of them.
 static bool isLaterPixel(const MachineInstr &MI) {
@@ -49,6 +47,8 @@ static bool isLaterPixel(const MachineInstr &MI) {
          MI.getOperand(TEXInstrInfo::getPixelOperand(MI)).getImm();
 }
 
+/// Encodes a source and counts all of its components. Returns 0 if there are
+/// none.
 uint64_t KGPUInstrEncoder::encodeTextureSource(const MachineInstr &MI,
                                                const MachOpdSet &Src) {
   return Src.isReg() && !Src.getNumElems()

@@ -343,13 +343,8 @@ static void removeExtensions(BinaryOperator &Remainder) {
 /// either.
 static bool isDivisibilityTest(const BinaryOperator &Remainder) {
   const Value *X = Remainder.getOperand(0);
-  return all_of(Remainder.users(),
-                [](const User *U) {
-                  const auto *Compare = dyn_cast<ICmpInst>(U);
-                  return Compare && Compare->isEquality() &&
-                         match(Compare->getOperand(1), m_Zero());
-                }) &&
-         !isa<Constant>(X) && none_of(X->users(), [&](const User *U) {
+  return KGPU::isOnlyComparedWithZero(Remainder) && !isa<Constant>(X) &&
+         none_of(X->users(), [&](const User *U) {
            return U != &Remainder &&
                   (match(U, m_IDiv(m_Specific(X), m_Value())) ||
                    calls(U, {Intrinsic::kgpu_mulhi, Intrinsic::kgpu_mulhi64}));

@@ -2,6 +2,7 @@
 
 #include "Transforms/Unroll/Nests/InsertionLoop.h"
 #include "Transforms/Arrays/ArrayShape.h"
+#include "Transforms/Flow/SpeculativeLoads.h"
 #include "llvm/ADT/SmallPtrSet.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolution.h"
@@ -448,16 +449,6 @@ void InsertionLoop::exchange(const Move &M) {
   M.Insert->eraseFromParent();
 }
 
-/// Moves the computation of \p Address above \p To.
-static void hoist(Value &Address, Instruction &To, const DominatorTree &DT) {
-  auto *I = dyn_cast<Instruction>(&Address);
-  if (!I || DT.dominates(I, &To))
-    return;
-  for (Value *Operand : I->operands())
-    hoist(*Operand, To, DT);
-  I->moveBefore(&To);
-}
-
 void InsertionLoop::visitAll(const LoopInfo &Loops, ScalarEvolution &SE,
                              DominatorTree &DT) {
   const Move *Keys = findSortedKeys(Loops, SE, DT);
@@ -467,7 +458,7 @@ void InsertionLoop::visitAll(const LoopInfo &Loops, ScalarEvolution &SE,
   if (Keys && Keys->Insert) {
     auto *Compare = cast<CmpInst>(Condition);
     Value *Address = Keys->Store->getPointerOperand();
-    hoist(*Address, *Compare, DT);
+    KGPU::hoistValue(*Address, *Compare, DT);
     Compare->replaceUsesOfWith(
         Keys->Insert->getValueOperand(),
         IRBuilder<>(Compare).CreateAlignedLoad(Keys->Next->getType(), Address,
